@@ -84,7 +84,7 @@ int main() {
     drama.episode_list->push_back(
         Records::EpisodeInfo{.episode_id = i, .key = "k", .title = "The Tide Goes Out"});
   }
-  Records::Pairs<Records::Text> constants;
+  Records::Pairs<Records::OptionalText> constants;
   for (int i = 0; i < 60; ++i)
     constants.emplace_back("constant_" + std::to_string(i), "value " + std::to_string(i));
   Compare<Records::LoginResponse, MsgpackCxx::Login>("a login response",

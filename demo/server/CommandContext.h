@@ -48,7 +48,7 @@ struct CommandContext {
     return value;
   }
   /// Parses a number that the client has sent as text. Throws CommandRefused if it isn't one.
-  static std::int32_t ParseNumber(const Records::Text& text);
+  static std::int32_t ParseNumber(const Records::OptionalText& text);
   /// Returns the current time as Unix time.
   static std::int32_t Now();
 

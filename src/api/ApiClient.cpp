@@ -59,10 +59,10 @@ ApiClient::~ApiClient() {
 
 /// Creates the headers with the given names. `values`: the values of headers that differ between requests.
 std::vector<HttpHeader> ApiClient::BuildHeaders(HeaderNames names, const HeaderValues& values) const {
-  const std::map<std::string_view, Text> valuesByName = ListHeaderValues(values);
+  const std::map<std::string_view, OptionalText> valuesByName = ListHeaderValues(values);
   std::vector<HttpHeader> headers;
   for (const std::string_view name : names) {
-    const Text& value = valuesByName.at(name);
+    const OptionalText& value = valuesByName.at(name);
     if (!value) Log::Error("Header " + std::string(name) + " is required, but has no value");
     headers.push_back({std::string(name), value.value_or("")});
   }
@@ -70,7 +70,8 @@ std::vector<HttpHeader> ApiClient::BuildHeaders(HeaderNames names, const HeaderV
 }
 
 /// Returns the values of all headers that requests can have, by name.
-std::map<std::string_view, Text> ApiClient::ListHeaderValues(const HeaderValues& values) const {
+std::map<std::string_view, OptionalText> ApiClient::ListHeaderValues(const HeaderValues& values) const {
+  // A header without a value is an error. Only the referrer is optional, so it can be empty.
   return {{"X-appVersion", appVersion},
           {"X-osType", std::to_string(OsType)},
           {"X-appType", std::to_string(AppTypeNumber)},
@@ -92,6 +93,11 @@ ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> header
   return SendAndDecode<Response>(std::move(call));
 }
 
+template <class Response, class Request>
+ApiClient::Reply<Response> ApiClient::SendRequest(Request request, RetryPolicy retryPolicy) {
+  return SendRequest<Response>(/*headers=*/{}, std::move(request), retryPolicy);
+}
+
 /// Returns the queued analytics records, and locks them until `call` has finished. Returns nothing if the
 /// queue is empty or another request is sending the records.
 std::optional<AnalyticsCommand> ApiClient::AttachAnalytics(Call& call) {
@@ -109,7 +115,8 @@ template <class Response>
 ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
   const bool containedAnalytics = call.analyticsLock != nullptr;
-  // Unlock the analytics records, so that the next request can contain them.
+  // Unlock the analytics records for later requests. None can start before this function has removed those
+  // that the server has stored.
   call.analyticsLock.reset();
   if (outcome.status != ApiStatus::Ok) co_return tl::unexpected(HandleFailure(outcome, call));
 
@@ -119,16 +126,17 @@ ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
 
   // Only some types of responses list the analytics records that the server has stored.
   if constexpr (requires { response->analyticsAnswers; }) {
-    if (containedAnalytics) analyticsSink->Remove(NonNullElements(response->analyticsAnswers));
+    const std::vector<std::string> storedRecordIds = NonNullElements(response->analyticsAnswers);
+    if (containedAnalytics) analyticsSink->Remove(storedRecordIds);
   }
-  DisableRefusedAnalytics(outcome.response);
+  DisableAnalyticsIfRejected(outcome.response);
   co_return std::move(*response);
 }
 
-/// Stops collecting analytics if the server no longer accepts them.
-void ApiClient::DisableRefusedAnalytics(const HttpResponse& response) const {
-  const bool refusesAnalytics = response.Header("X-analytics") == "0";
-  if (analyticsSink && refusesAnalytics) analyticsSink->DisableAnalytics();
+/// Stops sending analytics if the server no longer accepts them.
+void ApiClient::DisableAnalyticsIfRejected(const HttpResponse& response) const {
+  const bool isRejected = response.Header("X-analytics") == "0";
+  if (analyticsSink && isRejected) analyticsSink->DisableAnalytics();
 }
 
 /// Sends the request. Retries it once with a new access token if the server rejects the current one.
@@ -155,11 +163,11 @@ Failure ApiClient::HandleInvalidResponse(ApiTransport::Outcome outcome, const Ca
 Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Call& call) {
   if (outcome.status == ApiStatus::Maintenance && maintenanceHandler) {
     NotifyMaintenance(outcome.response);
-    return {.message = outcome.message, .isHandled = true};
+    return {.message = outcome.message, .wasShownToPlayer = true};
   }
   if (outcome.status == ApiStatus::ForceUpdate && forceUpdateHandler) {
     forceUpdateHandler();
-    return {.message = outcome.message, .isHandled = true};
+    return {.message = outcome.message, .wasShownToPlayer = true};
   }
 
   // Don't report that an error report has failed: the next report could fail, too, and so on.
@@ -185,6 +193,7 @@ void ApiClient::ReportError(const Bytes& request, const std::string& error) {
   reports.push_back(scheduler.Start(SendReport(requestText, error)));
 }
 
+/// Sends an error report and ignores the response.
 Task<> ApiClient::SendReport(std::string request, std::string response) {
   co_await SendErrorReport(std::move(request), std::move(response));
 }
@@ -192,9 +201,9 @@ Task<> ApiClient::SendReport(std::string request, std::string response) {
 // --- Requests. The server expects specific headers for some of them, and most numbers as decimal text.
 
 /// Logs the player in and requests all data that the application needs when it starts.
-ApiClient::Reply<LoginResponse> ApiClient::Login(Text accountId, std::string packageName, Text referrer,
-                                                 std::string constantsVersion, Text deviceName,
-                                                 Text countryCode) {
+ApiClient::Reply<LoginResponse> ApiClient::Login(OptionalText accountId, std::string packageName,
+                                                 OptionalText referrer, std::string constantsVersion,
+                                                 OptionalText deviceName, OptionalText countryCode) {
   auto response = SendRequest<LoginResponse>(
       BuildHeaders({"X-versionCheck", "X-appVersion", "X-osType", "X-countryCode", "X-deviceName",
                     "X-referrer", "X-appType", "X-packagename"},
@@ -210,7 +219,7 @@ ApiClient::Reply<LoginResponse> ApiClient::Login(Text accountId, std::string pac
 }
 
 ApiClient::Reply<UserStatusResponse> ApiClient::GetUserStatus() {
-  return SendRequest<UserStatusResponse>({}, UserStatusRequest{});
+  return SendRequest<UserStatusResponse>(UserStatusRequest{});
 }
 
 namespace {
@@ -221,11 +230,12 @@ Command050014 CreateNicknamesCommand(const std::string& dramaId) {
 
 }  // namespace
 
-/// Opens a chapter. The response contains the player's saves, purchases and nicknames in the story.
+/// Loads the player's saves, purchases and nicknames in a story, and opens a chapter.
 ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int dramaId, int episodeId,
                                                                        int chapterId, int saveSlot,
                                                                        RetryPolicy retryPolicy) {
   const std::string drama = std::to_string(dramaId);
+  // The server identifies commands by numbers: 050008 opens a chapter, 050014 lists the nicknames.
   const Command050008 openChapter{.drama_id = drama,
                                   .episode_id = std::to_string(episodeId),
                                   .chapter_id = std::to_string(chapterId),
@@ -258,8 +268,8 @@ SaveProgressCommand CreateSaveCommand(const ApiClient::ProgressPosition& positio
 
 /// Uploads a save, together with the player's nickname in the story and the volume settings.
 ApiClient::Reply<SaveGameProgressResponse> ApiClient::SaveGameProgress(ProgressPosition position,
-                                                                       Text nickname, float systemVolume,
-                                                                       float appVolume) {
+                                                                       OptionalText nickname,
+                                                                       float systemVolume, float appVolume) {
   const SaveProgressCommand save = CreateSaveCommand(position);
   return SendRequest<SaveGameProgressResponse>(
       BuildHeaders({"X-ignoreError"}),
@@ -275,17 +285,15 @@ ApiClient::Reply<SaveGameProgressResponse> ApiClient::SaveGameProgress(ProgressP
 
 ApiClient::Reply<EndChapterResponse> ApiClient::EndChapter(ProgressPosition position) {
   const SaveProgressCommand save = CreateSaveCommand(position);
-  return SendRequest<EndChapterResponse>(
-      {}, EndChapterRequest{
-              .endChapterCommand = EndChapterCommand{save.drama_id, save.episode_id, save.chapter_id},
-              .saveProgressCommand = save});
+  return SendRequest<EndChapterResponse>(EndChapterRequest{
+      .endChapterCommand = EndChapterCommand{save.drama_id, save.episode_id, save.chapter_id},
+      .saveProgressCommand = save});
 }
 
 ApiClient::Reply<Response050009> ApiClient::RestartChapter(int dramaId, int episodeId, int chapterId,
                                                            int saveSlot) {
   const std::string drama = std::to_string(dramaId);
   return SendRequest<Response050009>(
-      {},
       Request050009{.command050009 = Command050009{drama, std::to_string(episodeId),
                                                    std::to_string(chapterId), std::to_string(saveSlot)},
                     .progressListCommand = ProgressListCommand{drama},
@@ -307,18 +315,16 @@ ApiClient::Reply<JumpToChapterResponse> ApiClient::JumpToChapter(int dramaId, in
 
 ApiClient::Reply<ResetGameProgressResponse> ApiClient::ResetGameProgress(int dramaId, int episodeId,
                                                                          int saveSlot) {
-  return SendRequest<ResetGameProgressResponse>(
-      {}, ResetGameProgressRequest{ResetGameProgressCommand{
-              std::to_string(dramaId), std::to_string(episodeId), std::to_string(saveSlot)}});
+  return SendRequest<ResetGameProgressResponse>(ResetGameProgressRequest{ResetGameProgressCommand{
+      std::to_string(dramaId), std::to_string(episodeId), std::to_string(saveSlot)}});
 }
 
-/// Buys a product within a story, such as a premium option.
+/// Buys `productNum` units of a product within a story, such as a premium option.
 ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::string productKey,
                                                                         int productNum, int dramaId,
                                                                         int episodeId, int chapterId) {
   const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);
   auto response = SendRequest<LocalPurchaseResponse>(
-      {},
       LocalPurchaseRequest{
           .localPurchaseCommand = LocalPurchaseCommand{.product_key = productKey,
                                                        .drama_id = drama,
@@ -327,7 +333,7 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
                                                        .product_num = std::to_string(productNum)},
           .localProductsCommand = LocalProductsCommand{drama, episode}},
       RetryPolicy::OnlyIfUnsent);
-  // The response lists all purchased products, so it contains at least this one.
+  // The response lists the products of the episode, so it contains at least this one.
   const auto hasProducts = [](const LocalPurchaseResponse& purchase) {
     return purchase.purchasedLocalProducts && !purchase.purchasedLocalProducts->empty();
   };
@@ -341,7 +347,6 @@ ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int a
                                                               int exchangeAssetGroupId,
                                                               int exchangeAssetNum) {
   return SendRequest<ExchangeResponse>(
-      {},
       ExchangeRequest{.exchangeCommand =
                           ExchangeCommand{.asset_id = std::to_string(assetId),
                                           .asset_num = std::to_string(assetNum),
@@ -351,22 +356,22 @@ ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int a
 }
 
 ApiClient::Reply<Response050011> ApiClient::RequestTicketRefill() {
-  return SendRequest<Response050011>({}, Request050011{});
+  return SendRequest<Response050011>(Request050011{});
 }
 
 ApiClient::Reply<VideoBonusResponse> ApiClient::RequestVideoBonus() {
-  return SendRequest<VideoBonusResponse>({}, VideoBonusRequest{}, RetryPolicy::OnlyIfUnsent);
+  return SendRequest<VideoBonusResponse>(VideoBonusRequest{}, RetryPolicy::OnlyIfUnsent);
 }
 
 ApiClient::Reply<MinigameStartResponse> ApiClient::RequestMinigameStart() {
-  auto response = SendRequest<MinigameStartResponse>({}, MinigameStartRequest{}, RetryPolicy::OnlyIfUnsent);
+  auto response = SendRequest<MinigameStartResponse>(MinigameStartRequest{}, RetryPolicy::OnlyIfUnsent);
   const auto hasResult = [](const MinigameStartResponse& game) { return game.minigameResult.has_value(); };
   return RequireComplete<MinigameStartResponse>(std::move(response), hasResult,
                                                 "Error: the response lacks the result of the minigame");
 }
 
 ApiClient::Reply<MinigameAdBonusResponse> ApiClient::RequestMinigameAdBonus() {
-  return SendRequest<MinigameAdBonusResponse>({}, MinigameAdBonusRequest{}, RetryPolicy::OnlyIfUnsent);
+  return SendRequest<MinigameAdBonusResponse>(MinigameAdBonusRequest{}, RetryPolicy::OnlyIfUnsent);
 }
 
 ApiClient::Reply<LanguageListResponse> ApiClient::DownloadLanguageList(std::string packageName) {
@@ -376,7 +381,7 @@ ApiClient::Reply<LanguageListResponse> ApiClient::DownloadLanguageList(std::stri
 }
 
 ApiClient::Reply<I18nResponse> ApiClient::DownloadI18N(int languageId) {
-  return SendRequest<I18nResponse>({}, I18nRequest{I18nCommand{std::to_string(languageId)}});
+  return SendRequest<I18nResponse>(I18nRequest{I18nCommand{std::to_string(languageId)}});
 }
 
 ApiClient::Reply<SetLanguageResponse> ApiClient::SetLanguage(int languageId) {
@@ -392,7 +397,7 @@ ApiClient::Reply<ResourcesListResponse> ApiClient::DownloadResourcesList(int dra
       ResourcesListRequest{
           ResourcesListCommand{.drama_id = dramaId,
                                .package_name = packageName,
-                               .hash_list = std::vector<Text>(hashList.begin(), hashList.end())}});
+                               .hash_list = std::vector<OptionalText>(hashList.begin(), hashList.end())}});
 }
 
 ApiClient::Reply<ErrorReportResponse> ApiClient::SendErrorReport(std::string request, std::string response) {
@@ -413,24 +418,24 @@ ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeI
 }
 
 ApiClient::Reply<DramaDataResponse> ApiClient::GetDramaData(int dramaId) {
-  return SendRequest<DramaDataResponse>({}, DramaDataRequest{DramaDataCommand{std::to_string(dramaId)}});
+  return SendRequest<DramaDataResponse>(DramaDataRequest{DramaDataCommand{std::to_string(dramaId)}});
 }
 
 ApiClient::Reply<DramaManifestResponse> ApiClient::GetDramaManifest(int dramaId, int serial) {
   return SendRequest<DramaManifestResponse>(
-      {}, DramaManifestRequest{DramaManifestCommand{std::to_string(dramaId), std::to_string(serial)}});
+      DramaManifestRequest{DramaManifestCommand{std::to_string(dramaId), std::to_string(serial)}});
 }
 
 ApiClient::Reply<DramaSearchResponse> ApiClient::SearchDramas(std::string keyword) {
-  return SendRequest<DramaSearchResponse>({}, DramaSearchRequest{DramaSearchCommand{keyword}});
+  return SendRequest<DramaSearchResponse>(DramaSearchRequest{DramaSearchCommand{keyword}});
 }
 
 ApiClient::Reply<AppUrlResponse> ApiClient::GetAppUrl(std::string packageName) {
-  return SendRequest<AppUrlResponse>({}, AppUrlRequest{AppUrlCommand{packageName}});
+  return SendRequest<AppUrlResponse>(AppUrlRequest{AppUrlCommand{packageName}});
 }
 
 ApiClient::Reply<ShopProductsResponse> ApiClient::GetShopProducts() {
-  return SendRequest<ShopProductsResponse>({}, ShopProductsRequest{});
+  return SendRequest<ShopProductsResponse>(ShopProductsRequest{});
 }
 
 ApiClient::Reply<LogReportResponse> ApiClient::SendLogReport(std::string condition, std::string type,
@@ -444,34 +449,35 @@ ApiClient::Reply<GenericCommandResponse> ApiClient::SendGenericCommand(int drama
                                                                        int chapterId, std::string desc,
                                                                        Pairs<int> values) {
   GenericCommandRequest request;
-  Pairs<Text>& fields = *request.command;
+  Pairs<OptionalText>& fields = *request.command;
   fields.emplace_back("drama_id", std::to_string(dramaId));
   fields.emplace_back("episode_id", std::to_string(episodeId));
   fields.emplace_back("chapter_id", std::to_string(chapterId));
   fields.emplace_back("desc", desc);
   for (const auto& [name, value] : values) {
-    const bool isNew = std::ranges::find(fields, name, &Pairs<Text>::value_type::first) == fields.end();
+    // The fields are sent as a map, in which each name can occur only once.
+    const bool isNew =
+        std::ranges::find(fields, name, &Pairs<OptionalText>::value_type::first) == fields.end();
     if (isNew) fields.emplace_back(name, std::to_string(value));
   }
-  return SendRequest<GenericCommandResponse>({}, std::move(request));
+  return SendRequest<GenericCommandResponse>(std::move(request));
 }
 
 ApiClient::Reply<Response012001> ApiClient::Send012001() {
-  return SendRequest<Response012001>({}, Request012001{});
+  return SendRequest<Response012001>(Request012001{});
 }
 
 ApiClient::Reply<Response012002> ApiClient::Send012002() {
-  return SendRequest<Response012002>({}, Request012002{});
+  return SendRequest<Response012002>(Request012002{});
 }
 
 ApiClient::Reply<AssetAmountResponse> ApiClient::SendAssetAmount(int assetId, int assetNum) {
-  return SendRequest<AssetAmountResponse>(
-      {}, AssetAmountRequest{.assetAmountCommand =
-                                 AssetAmountCommand{std::to_string(assetId), std::to_string(assetNum)}});
+  return SendRequest<AssetAmountResponse>(AssetAmountRequest{
+      .assetAmountCommand = AssetAmountCommand{std::to_string(assetId), std::to_string(assetNum)}});
 }
 
 ApiClient::Reply<Response012004> ApiClient::Send012004() {
-  return SendRequest<Response012004>({}, Request012004{});
+  return SendRequest<Response012004>(Request012004{});
 }
 
 }  // namespace Plotvane

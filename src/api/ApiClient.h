@@ -36,6 +36,7 @@ class ApiClient {
     std::string username, password;
     std::string appVersion;
   };
+  /// A save to upload, with the player's position in the server's numbers.
   struct ProgressPosition {
     int dramaId = 0, episodeId = 0, storyId = 0, chapterId = 0, commandId = 0, saveSlot = 0;
     /// The save as JSON.
@@ -48,29 +49,31 @@ class ApiClient {
   /// Stop all tasks that wait for a response before destroying the client.
   ~ApiClient();
 
-  // Handlers that tell the player why requests fail. The failure of such a request has `isHandled` set, so
-  // that the caller doesn't show another message.
+  // Handlers that tell the player why requests fail. The failure of such a request has `wasShownToPlayer`
+  // set, so that the caller doesn't show another message.
 
   /// Called when the server requires a newer version of the application.
   std::function<void()> forceUpdateHandler;
   /// Called when the server is under maintenance. `timeTill`: the end of the maintenance as Unix time, or 0
   /// if unknown. The links lead to pages with more information.
-  std::function<void(int timeTill, Records::Text linkEn, Records::Text linkRu)> maintenanceHandler;
+  std::function<void(int timeTill, Records::OptionalText linkEn, Records::OptionalText linkRu)>
+      maintenanceHandler;
 
   template <class Response>
   using Reply = Task<Result<Response>>;
-  using Text = Records::Text;
+  using OptionalText = Records::OptionalText;
 
-  Reply<Records::LoginResponse> Login(Text accountId, std::string packageName, Text referrer,
-                                      std::string constantsVersion, Text deviceName, Text countryCode);
+  Reply<Records::LoginResponse> Login(OptionalText accountId, std::string packageName, OptionalText referrer,
+                                      std::string constantsVersion, OptionalText deviceName,
+                                      OptionalText countryCode);
   Reply<Records::UserStatusResponse> GetUserStatus();
 
-  /// Loading the current chapter is free. Opening the next one costs a ticket, so pass
-  /// `RetryPolicy::OnlyIfUnsent`.
+  /// Also opens the chapter. This is free for the current chapter, but the next one costs a ticket: pass
+  /// `RetryPolicy::OnlyIfUnsent` for it.
   Reply<Records::LoadGameProgressResponse> LoadGameProgress(int dramaId, int episodeId, int chapterId,
                                                             int saveSlot,
                                                             RetryPolicy retryPolicy = RetryPolicy::Always);
-  Reply<Records::SaveGameProgressResponse> SaveGameProgress(ProgressPosition position, Text nickname,
+  Reply<Records::SaveGameProgressResponse> SaveGameProgress(ProgressPosition position, OptionalText nickname,
                                                             float systemVolume, float appVolume);
   Reply<Records::EndChapterResponse> EndChapter(ProgressPosition position);
   Reply<Records::Response050009> RestartChapter(int dramaId, int episodeId, int chapterId, int saveSlot);
@@ -117,10 +120,10 @@ class ApiClient {
  private:
   using HeaderNames = std::initializer_list<std::string_view>;
   struct HeaderValues {
-    Text referrer, packageName, deviceName, countryCode;
+    OptionalText referrer, packageName, deviceName, countryCode;
   };
   std::vector<HttpHeader> BuildHeaders(HeaderNames names, const HeaderValues& values = {}) const;
-  std::map<std::string_view, Text> ListHeaderValues(const HeaderValues& values) const;
+  std::map<std::string_view, OptionalText> ListHeaderValues(const HeaderValues& values) const;
 
   /// An encoded request.
   struct Call {
@@ -134,11 +137,14 @@ class ApiClient {
   template <class Response, class Request>
   Reply<Response> SendRequest(std::vector<HttpHeader> headers, Request request,
                               RetryPolicy retryPolicy = RetryPolicy::Always);
+  /// Sends a request without special headers.
+  template <class Response, class Request>
+  Reply<Response> SendRequest(Request request, RetryPolicy retryPolicy = RetryPolicy::Always);
   std::optional<Records::AnalyticsCommand> AttachAnalytics(Call& call);
   template <class Response>
   Reply<Response> SendAndDecode(Call call);
   Task<ApiTransport::Outcome> SendWithValidToken(const Call& call);
-  void DisableRefusedAnalytics(const HttpResponse& response) const;
+  void DisableAnalyticsIfRejected(const HttpResponse& response) const;
   Failure HandleInvalidResponse(ApiTransport::Outcome outcome, const Call& call, const std::string& error);
   Failure HandleFailure(const ApiTransport::Outcome& outcome, const Call& call);
   void NotifyMaintenance(const HttpResponse& response) const;

@@ -82,6 +82,7 @@ void AppController::CreateGameService() {
   http = std::make_unique<HttpClient>(stage->scheduler, httpOptions);
   const GameService::Environment environment{
       .scheduler = stage->scheduler, .http = *http, .files = files, .types = types, .clock = clock};
+  // The account's name and password are random ids.
   const ApiClient::Identity account{
       .username = identity->uuid, .password = identity->guid, .appVersion = DeviceInfo::GetVersionName()};
   const LinkSettings links = LinkSettings::Load(AssetPath("links.json"));
@@ -125,7 +126,8 @@ void AppController::CreateSessionController() {
   session->uploadSave = [this] { upload->Start(/*showNetworkError=*/true); };
   session->fetchNextChapter = [this] { return FetchNextChapter(); };
   session->playFromSave = [this] {
-    // The server's save has just been replaced. Upload the next one even if it equals the last upload.
+    // A restart or a change of chapter has just replaced the server's save. Upload the next one even if it
+    // equals the last upload.
     upload->ForgetLastUpload();
     StartPlaying(PlayFromSave());
   };
@@ -183,12 +185,13 @@ Task<> AppController::StartSequence() {
   const GameService::LoginResult login = co_await LogInAndLoadStory();
   drama = login.drama;
   LoadLocalSave(login.status.userId);
-  // Send the requests of `SetupResourcesProvider` and `SetupSeasons` now, to save time.
+  // Send the requests of `SetupResourcesProvider` and `ResumeOrSelectEpisode` now, to save time.
   service->PrefetchResourcesAndProgress(FindEpisodeToResume());
   InitUI(login);
   InitIAP();
   co_await SetupResourcesProvider();
   co_await SetupSeasons();
+  co_await ResumeOrSelectEpisode();
 }
 
 // Logs in with the player's language. If there is no story in this language, lets the player choose another

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <type_traits>
 #include <utility>
 
 #include "app/AppController.h"
@@ -8,16 +7,11 @@
 // Included by those source files of `AppController` that call `RetryUntilSuccess`.
 namespace Plotvane {
 
-template <class Step>
-auto AppController::RetryUntilSuccess(Step step) -> Task<decltype(ValueOf(step()))> {
-  using Value = decltype(ValueOf(step()));
+template <class T>
+Task<T> AppController::RetryUntilSuccess(Step<T> step) {
   while (true) {
-    auto result = co_await step();
-    if constexpr (std::is_void_v<Value>) {
-      if (result) co_return;
-    } else {
-      if (result) co_return std::move(*result);
-    }
+    Result<T> result = co_await step();
+    if (result) co_return std::move(*result);
     co_await ShowFailure(result.error());
   }
 }

@@ -61,8 +61,8 @@ std::optional<AssetManifest> AssetManifest::Parse(std::string_view text) {
       chapter.path = chapterNode.attribute("path").value();
       chapter.canvas = chapterNode.attribute("canvas").value();
       chapter.assets = ReadAssets(chapterNode);
-      for (const auto& metric : chapterNode.child("metrics").children("m"))
-        chapter.metrics[metric.attribute("k").value()] = metric.attribute("v").value();
+      for (const auto& optionName : chapterNode.child("metrics").children("m"))
+        chapter.metrics[optionName.attribute("k").value()] = optionName.attribute("v").value();
     }
   }
   return manifest;
@@ -75,6 +75,7 @@ std::vector<AssetManifest::Asset> AssetManifest::Assets() const {
   std::unordered_map<std::string, std::string> hashes;
   for (const Asset& asset : listed) hashes[asset.path] = asset.hash;
 
+  // The game plays files that were created from the sources of the chapters, not the sources themselves.
   const std::unordered_set<std::string> sourceFiles = ListSourceFiles(episodes);
   std::unordered_set<std::string> addedFiles;
   std::vector<Asset> result;

@@ -17,7 +17,7 @@ struct AssetManifest {
     /// Paths of the chapter's source files, which aren't needed to play it.
     std::string path, canvas;
     std::vector<Asset> assets;
-    /// Maps the original names of the chapter's choices to those that analytics uses.
+    /// The names under which analytics reports the chapter's options, by their command IDs.
     std::map<std::string, std::string> metrics;
   };
   struct Episode {

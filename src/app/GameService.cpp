@@ -20,7 +20,7 @@ GameService::GameService(Environment newEnvironment, ApiSettings settings, ApiCl
 Task<Result<GameService::UserStatus>> GameService::GetUserStatus() {
   const auto response = co_await api.GetUserStatus();
   if (!response) co_return tl::unexpected(response.error());
-  co_return ConvertUserStatus(response->userStatus);
+  co_return StoreUserStatus(response->userStatus);
 }
 
 Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
@@ -29,29 +29,29 @@ Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
   co_await environment.scheduler.Until(isResolved);
   const auto response = co_await api.RequestTicketRefill();
   if (!response) co_return tl::unexpected(response.error());
-  const auto status = ConvertUserStatus(response->userStatus);
-  if (!status) co_return tl::unexpected(status.error());
-  co_return TicketRefill{response->refill, *status};
+  const Result<UserStatus> newStatus = StoreUserStatus(response->userStatus);
+  if (!newStatus) co_return tl::unexpected(newStatus.error());
+  co_return TicketRefill{response->refill, *newStatus};
 }
 
-// Stores the player's status from a response, and returns it in the application's format.
-GameService::UserStatus GameService::ConvertUserStatus(const Records::UserStatus& record) {
+// Converts the server's record to the application's format.
+GameService::UserStatus GameService::ConvertUserStatus(const Records::UserStatus& record) const {
   const Records::LanguageEntry* const language = FindLanguageById(record.lang);
-  status = {.userId = record.identifier.value_or(""),
-            .language = language ? language->title : std::nullopt,
-            .point = record.point,
-            .ticket = record.ticket,
-            .ruby = record.ruby,
-            .freeTicketTime = record.free_ticket_time_stamp,
-            .videoBonusTime = record.video_bonus_time_stamp};
-  return status;
+  return {.userId = record.identifier.value_or(""),
+          .language = language ? language->title : std::nullopt,
+          .point = record.point,
+          .ticket = record.ticket,
+          .ruby = record.ruby,
+          .freeTicketTime = record.free_ticket_time_stamp,
+          .videoBonusTime = record.video_bonus_time_stamp};
 }
 
-// Fails if the response contains no balances.
-Result<GameService::UserStatus> GameService::ConvertUserStatus(
+// Stores the player's balances from a response, and returns them. Fails if the response has none.
+Result<GameService::UserStatus> GameService::StoreUserStatus(
     const std::optional<Records::UserStatus>& record) {
   if (!record) return Fail("invalid response data");
-  return ConvertUserStatus(*record);
+  status = ConvertUserStatus(*record);
+  return status;
 }
 
 }  // namespace Plotvane

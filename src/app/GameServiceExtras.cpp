@@ -58,6 +58,7 @@ LinkSettings LinkSettings::Load(const std::filesystem::path& file) {
 }
 
 UrlBuilder& UrlBuilder::Add(const std::string& key, const std::optional<std::string>& value) {
+  // The page expects no "=" between a key and its value.
   if (value) text += "&" + key + PercentEncode(*value);
   return *this;
 }
@@ -108,6 +109,7 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
   urls.facebookAppUrl = UrlWithId("fb://page/", audience.facebookPageId);
   urls.instagramUrl = NoneIfEmpty(audience.instagramUrl);
   urls.twitterUrl = NoneIfEmpty(audience.twitterUrl);
+  // For the female audience, Instagram and Twitter open in the browser instead of in their own applications.
   if (isMale) {
     urls.instagramAppUrl = UrlWithId("instagram://user?username=", audience.instagramAccount);
     urls.twitterAppUrl = UrlWithId("twitter:///user?screen_name=", audience.twitterAccount);
@@ -128,7 +130,7 @@ Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
   };
   const Result<int> points = co_await payments.RequestReward(request, MaxAdRewardAttempts);
   if (!points) co_return tl::unexpected(points.error());
-  // If the response was lost, the balance still shows whether the bonus was granted.
+  // `RequestReward` calculates the points from the balances, so they are known even if the response was lost.
   co_return VideoBonus{.granted = response ? response->hasBonus : *points > 0, .status = status};
 }
 
@@ -142,9 +144,10 @@ Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
   const Result<int> points = co_await payments.RequestReward(request, MaxAttempts);
   if (!points) co_return tl::unexpected(points.error());
 
-  // If the response was lost, the balance still shows how many points were won.
+  // `RequestReward` calculates the points from the balances, so they are known even if the response was lost.
   if (!response) co_return MinigameRound{{.point = *points, .isAvailable = true}, status};
   const auto result = response->minigameResult.value_or(Records::MinigameResult());
+  // Some prizes have two symbols. `random` chooses the one that is shown.
   co_return MinigameRound{ConvertMinigameResult(result, random), status};
 }
 
@@ -152,7 +155,7 @@ Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {
   const Payments::Request request = [this] { return SendPayment(api.RequestMinigameAdBonus()); };
   const Result<int> points = co_await payments.RequestReward(request, MaxAdRewardAttempts);
   if (!points) co_return tl::unexpected(points.error());
-  co_return status;
+  co_return status;  // `SendPayment` has updated it.
 }
 
 }  // namespace Plotvane

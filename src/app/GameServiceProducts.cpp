@@ -44,8 +44,9 @@ GameService::ExchangeOffer ConvertOffer(const Records::ExchangeItem& item) {
 
 // --- Products in the story
 
-// Stores the prices of the story's premium options, and how often the player has bought each of them.
-// `seasonId`: the season to which the options belong, or 0 if they are those of the whole story.
+// Stores the prices of the story's premium options, and how often the player has bought each of them. The
+// server calls premium options local products. `seasonId`: the season to which they belong, or 0 if they are
+// those of the whole story.
 void GameService::UpdateLocalProducts(const Records::List<Records::PurchasedLocalProduct>& products,
                                       int seasonId) {
   // Keep the old list if there is no new one: premium options without a product would be free.
@@ -77,7 +78,8 @@ Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() c
   return std::vector<LocalProduct>(localProducts->begin(), localProducts->end());
 }
 
-// Buys a premium option. Returns all premium options ("local products") with their purchase counts.
+// Buys a premium option, which the server calls a local product. Returns all premium options with their
+// purchase counts.
 Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string productId, int count) {
   const LocalProductEntry* const product = FindLocalProduct(productId);
   if (!product) co_return Fail("Local product not found");
@@ -88,6 +90,7 @@ Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::
       product->seasonId);
   const Result<> paid = co_await payments.Pay(payment, std::move(purchase));
   if (!paid) co_return tl::unexpected(paid.error());
+  // `SendPayment` has updated the premium options and the balances.
   co_return LocalPurchase{*GetLocalProducts(), status};
 }
 
@@ -133,7 +136,7 @@ Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string o
       SendPayment(api.RequestExchange(item->asset_id, item->asset_num, costGroup, item->ex_asset_num));
   const Result<> paid = co_await payments.Pay(payment, std::move(exchange));
   if (!paid) co_return tl::unexpected(paid.error());
-  co_return status;
+  co_return status;  // `SendPayment` has updated it.
 }
 
 // Returns null if there is no such offer. An offer's id is its index in the list.
@@ -145,7 +148,7 @@ const Records::ExchangeItem* GameService::FindExchangeItem(const std::string& of
 }
 
 Task<Result<>> GameService::ResolvePendingPayment() {
-  return payments.ResolvePending();
+  return payments.ResolvePendingPayment();
 }
 
 // --- Payments::Account
@@ -161,8 +164,8 @@ Task<Result<>> GameService::Refresh() {
   // ignored: the player may have continued since the last upload.
   const auto response = co_await RequestProgress(currentSeasonId);
   if (!response) co_return tl::unexpected(response.error());
-  const auto balances = ConvertUserStatus(response->userStatus);
-  if (!balances) co_return tl::unexpected(balances.error());
+  const Result<UserStatus> newStatus = StoreUserStatus(response->userStatus);
+  if (!newStatus) co_return tl::unexpected(newStatus.error());
   UpdateLocalProducts(response->purchasedLocalProducts);
   co_return Result<>();
 }

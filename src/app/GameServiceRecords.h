@@ -22,7 +22,7 @@ struct GameServiceRecords {
 
   struct UserStatus {
     std::string userId;
-    /// The language's title. No value if the server's language list lacks it.
+    /// The language's name, such as "Русский". No value if the server's list of languages lacks it.
     std::optional<std::string> language;
     int point = 0, ticket = 0, ruby = 0;
     /// When the next free ticket and the next video bonus are available, in Unix seconds. 0 for none.

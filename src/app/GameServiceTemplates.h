@@ -39,7 +39,7 @@ Result<> GameService::ApplyPaymentResponse(const Response& response, int seasonI
     return tl::unexpected<Failure>({.message = "invalid response data", .mayHaveBeenProcessed = true});
   if constexpr (requires { response.purchasedLocalProducts; })
     UpdateLocalProducts(response.purchasedLocalProducts, seasonId);
-  ConvertUserStatus(*response.userStatus);
+  status = ConvertUserStatus(*response.userStatus);
   return {};
 }
 

@@ -57,9 +57,9 @@ class LocalSaveStore {
   const RecordTypes& types;
   Data::LocalSaveData record;
   std::string path;
-  /// Number of debounced positions since the last write.
-  int pendingPositions = 0;
-  /// Only used while there are pending positions.
+  /// Number of positions that were set since the last write.
+  int unsavedPositionCount = 0;
+  /// Only used while there are unsaved positions.
   float secondsUntilWrite = 0;
   /// Set by the thread that writes the file.
   const std::shared_ptr<std::atomic<bool>> hasFailed = std::make_shared<std::atomic<bool>>(false);

@@ -10,7 +10,7 @@ namespace Plotvane {
 
 /// The player's settings on this device, stored in a file.
 struct LocalUserSettings : PlaybackSettings {
-  /// Title of the language, such as "Русский". Empty until the player has chosen one.
+  /// Name of the language, such as "Русский". Empty until the player has chosen one.
   std::optional<std::string> language;
   /// In Unix seconds.
   int lastAskedForReviewTime = 0;

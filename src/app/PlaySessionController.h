@@ -37,7 +37,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   std::function<Task<>(std::string message)> showError;
 
   /// Sets the story's language, such as "日本語".
-  void SetLanguage(const std::string& language) { environment.stage.SetLanguage(language); }
+  void SetLanguage(const std::string& language) { environment.stage.SetStoryLanguage(language); }
   bool IsJapaneseMode() const { return environment.stage.presenter->IsJapaneseMode(); }
 
   /// Call this before a chapter starts to play.
@@ -58,21 +58,23 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) override;
   void OnPause(bool paused) override;
   /// Shows the home buttons: if the story is stuck, the menu is the only way out.
-  void OnTapIgnored() override { SetVisible(wasTapIgnored, true); }
+  void OnTapIgnored() override { SetFlag(wasTapIgnored, true); }
 
   // Implementation of GameUIPresenter::IListener
 
   int GetPremiumPrice(const std::string& purchaseId) override;
   void BuyPremium(const std::string& purchaseId, std::function<void()> onBought) override;
   std::string GetBacklogText() override;
-  void OnTextBoxVisible(bool visible) override { SetVisible(textBoxVisible, visible); }
-  void OnChoicesVisible(bool visible) override { SetVisible(choicesVisible, visible); }
-  void OnBacklogVisible(bool visible) override { SetVisible(backlogVisible, visible); }
-  void OnQuickTimeGameVisible(bool visible) override { SetVisible(quickTimeVisible, visible); }
+  void OnTextBoxVisible(bool visible) override { SetFlag(textBoxVisible, visible); }
+  void OnChoicesVisible(bool visible) override { SetFlag(choicesVisible, visible); }
+  void OnBacklogVisible(bool visible) override { SetFlag(backlogVisible, visible); }
+  void OnQuickTimeGameVisible(bool visible) override { SetFlag(quickTimeVisible, visible); }
 
   void HideHeadersAndHomeButtons();
-  /// Sets one of the visibility flags below, then updates the home buttons.
-  void SetVisible(bool& flag, bool visible);
+  /// Sets one of the flags that `UpdateHomeButtons` uses, then calls that function.
+  void SetFlag(bool& flag, bool value);
+  /// Shows or hides the home buttons while the player decides how to continue after a chapter.
+  void ShowHomeButtonsAtChapterEnd(bool visible) { SetFlag(chapterEndVisible, visible); }
   /// Shows the home buttons while the player reads or chooses, but not during a quick-time event.
   void UpdateHomeButtons();
 
@@ -106,7 +108,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   Task<> RestartEpisode();
   int RestartPrice() const;
   Task<bool> PreparePayment();
-  Task<> ContinueFromChapterEnd(Task<Result<GameService::NewSave>> request);
+  Task<> RequestSaveAndPlay(Task<Result<GameService::NewSave>> request);
 
   Task<> JumpToChapter(std::string chapterId);
   Task<> ResetProgress();

@@ -26,27 +26,27 @@ void SaveVersions::Load(const std::string& language, const std::string& userId) 
   if (record.userId != userId) record = {.userId = userId};
 }
 
-SaveVersions::Version SaveVersions::Get(int seasonId) const {
+SaveVersions::Version SaveVersions::GetLastSynced(int seasonId) const {
   const auto found = record.seasons.find(std::to_string(seasonId));
   return found == record.seasons.end() ? Version() : found->second;
 }
 
 int SaveVersions::AssignNumberIfChanged(int seasonId, const SaveData& save) {
-  const Version last = Get(seasonId);
+  const Version last = GetLastSynced(seasonId);
   const bool isUnchanged = last.digest == DigestOf(save);
-  return isUnchanged ? last.command_id : AssignNextNumber(seasonId, save);
+  return isUnchanged ? last.number : AssignNextNumber(seasonId, save);
 }
 
 int SaveVersions::AssignNextNumber(int seasonId, const SaveData& save) {
-  const int number = Get(seasonId).command_id + 1;
-  Set(seasonId, {.command_id = number, .digest = DigestOf(save)});
+  const int number = GetLastSynced(seasonId).number + 1;
+  Set(seasonId, {.number = number, .digest = DigestOf(save)});
   // Store the number before the upload: the process may be killed before the response arrives.
   Write();
   return number;
 }
 
 SaveVersions::Version SaveVersions::VersionOf(const Records::ProgressRecord& serverSave) {
-  return {.command_id = serverSave.command_id, .digest = SaveDataJson::Digest(serverSave.data.value_or(""))};
+  return {.number = serverSave.command_id, .digest = SaveDataJson::Digest(serverSave.data.value_or(""))};
 }
 
 void SaveVersions::SetLastReceived(const Records::ProgressRecord& serverSave) {
@@ -54,12 +54,12 @@ void SaveVersions::SetLastReceived(const Records::ProgressRecord& serverSave) {
 }
 
 bool SaveVersions::IsLastSynced(const Records::ProgressRecord& serverSave) const {
-  return Get(serverSave.episode_id) == VersionOf(serverSave);
+  return GetLastSynced(serverSave.episode_id) == VersionOf(serverSave);
 }
 
 bool SaveVersions::IsLocalSaveNewest(const std::optional<Records::ProgressRecord>& serverSave) const {
   if (!serverSave) return true;
-  return serverSave->command_id < Get(serverSave->episode_id).command_id || IsLastSynced(*serverSave);
+  return serverSave->command_id < GetLastSynced(serverSave->episode_id).number || IsLastSynced(*serverSave);
 }
 
 void SaveVersions::Write() const {

@@ -29,7 +29,7 @@ class SaveVersions {
   // `seasonId` is the server's `episode_id`.
 
   /// Returns the version that this device last sent or received. Its number is 0 if there is none.
-  Version Get(int seasonId) const;
+  Version GetLastSynced(int seasonId) const;
 
   /// Returns the number with which a save is uploaded. An unchanged save keeps its number: uploading it again
   /// must not make it newer than one from another device.

@@ -52,7 +52,7 @@ class Stage {
 
   /// Sets the story's language, such as "ja" or "日本語". It determines the folder of the backlog, and how
   /// lines of text are broken.
-  void SetLanguage(const std::string& language);
+  void SetStoryLanguage(const std::string& language);
 
   /// Advances everything by one frame. The story's clock is stopped while a state is being loaded.
   void Step(float seconds, const Input& input);
@@ -75,7 +75,7 @@ class Stage {
   void UpdateClickables();
   /// Returns a pixel of the clickable object that the player has activated by keyboard, if any.
   std::optional<Vec2> FindActivatedPosition();
-  void FreeMemoryAfterLoading(float seconds);
+  void TrimMemoryAfterLoading(float seconds);
   /// Advances the mixer by one frame, unless an audio device drives it.
   void MixWithoutAudioDevice(float seconds);
   void UpdateScreenSaver();

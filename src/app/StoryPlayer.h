@@ -48,9 +48,9 @@ class StoryPlayer {
   std::string language = "en";
   /// Whether the backlog uses Japanese line breaking.
   bool japaneseMode = false;
-  /// Called with the scene's layout before a chapter starts. The returned object lives until the chapter has
-  /// started: it can be a screenshot that is shown while the chapter loads.
-  std::function<std::shared_ptr<const void>(Drama::Scene2DData)> onSceneLayout;
+  /// Called before a chapter starts. Replaces the scene by one with the new layout. The returned object lives
+  /// until the chapter has started: it can be a snapshot of the previous scene that is shown until then.
+  std::function<std::shared_ptr<const void>(Drama::Scene2DData)> replaceScene;
 
   /// Loads and starts the save's chapter at the saved position. Stop the task before another chapter is
   /// played.
@@ -80,7 +80,7 @@ class StoryPlayer {
   Scheduler& scheduler;
   /// The command at which the loaded chapter starts. Without a value, it starts from its beginning.
   Engine::Target startPosition;
-  /// The result of `onSceneLayout`, such as a snapshot of the previous scene. Released when the chapter
+  /// The result of `replaceScene`, such as a snapshot of the previous scene. Released when the chapter
   /// starts.
   std::shared_ptr<const void> previousScene;
 };

@@ -11,7 +11,7 @@ struct Failure {
   std::string message;
   /// Whether another part of the application, such as the maintenance dialog, has informed the player and
   /// decides what happens next. The caller must not show a message or retry.
-  bool isHandled = false;
+  bool wasShownToPlayer = false;
   /// Whether the server may have processed the request, although no response arrived. Before a payment is
   /// retried, the balance must be checked.
   bool mayHaveBeenProcessed = false;

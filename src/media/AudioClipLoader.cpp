@@ -45,7 +45,7 @@ AudioFormat AudioClipLoader::DetectFormat(ByteView file) {
 /// Loads the clip with the name `keyParts[0]`. If that fails, `value` stays null.
 void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& name = keyParts.front();
-  const PendingClipPtr pending(new PendingClip{.name = name, .isStreamed = streamed});
+  const PendingClipPtr pending(new PendingClip{.name = name, .isStreamed = isStreamed});
   const Callback onOpened = IfAlive([this, pending, onLoaded = std::move(onLoaded)] {
     if (!pending->clip) Log::Warning("Unable to load sound \"" + pending->name + "\": " + pending->error);
     value = std::move(pending->clip);
@@ -77,8 +77,8 @@ void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, cons
 /// the main thread, even after an error.
 void AudioClipLoader::OpenFromProvider(Media& media, const PendingClipPtr& pending,
                                        const Callback& onOpened) {
-  // If this returns false, because the file can't be decoded, `ProcessFile` replaces a damaged cached copy
-  // and tries again.
+  // Returns false if the file is missing or can't be decoded. If its cached copy is damaged, `ProcessFile`
+  // then downloads the file again and retries.
   const auto open = [pending](std::optional<Bytes> file) {
     if (!file) return false;
     const AudioFormat format = DetectFormat(*file);

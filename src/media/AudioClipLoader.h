@@ -11,7 +11,7 @@ namespace Plotvane {
 /// delay. The clip's name is its path. Get it with `resources.Get<const AudioClip>({path})`.
 class AudioClipLoader : public LoadableResource<const AudioClip> {
  public:
-  explicit AudioClipLoader(Media& media) : AudioClipLoader(media, /*streamed=*/false) {}
+  explicit AudioClipLoader(Media& media) : AudioClipLoader(media, /*isStreamed=*/false) {}
   ~AudioClipLoader() override { AudioClipLoader::Release(); }
 
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
@@ -22,7 +22,7 @@ class AudioClipLoader : public LoadableResource<const AudioClip> {
   static AudioFormat DetectFormat(ByteView file);
 
  protected:
-  AudioClipLoader(Media& media, bool streamed) : media(media), streamed(streamed) {}
+  AudioClipLoader(Media& media, bool isStreamed) : media(media), isStreamed(isStreamed) {}
 
  private:
   struct PendingClip;
@@ -36,14 +36,14 @@ class AudioClipLoader : public LoadableResource<const AudioClip> {
   static void OpenFromProvider(Media& media, const PendingClipPtr& pending, const Callback& onOpened);
 
   Media& media;
-  bool streamed;
+  bool isStreamed;
 };
 
 /// Like `AudioClipLoader`, but keeps the encoded file in memory and decodes it during playback: for music and
 /// ambience, whose decoded samples would take up too much memory.
 class AudioResource : public AudioClipLoader {
  public:
-  explicit AudioResource(Media& media) : AudioClipLoader(media, /*streamed=*/true) {}
+  explicit AudioResource(Media& media) : AudioClipLoader(media, /*isStreamed=*/true) {}
 };
 
 }  // namespace Plotvane

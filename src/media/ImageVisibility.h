@@ -13,6 +13,9 @@ struct ImageVisibility {
   /// The visible area in relative coordinates: the whole image reaches from 0 to 1.
   Rect area{0, 0, 1, 1};
 
+  /// The whole image at full size.
+  static ImageVisibility WholeImage() { return {}; }
+
   /// Returns a visibility that covers both: the larger size on screen, and the bounding box of both areas.
   ImageVisibility Unite(const ImageVisibility& other) const;
 };

@@ -28,9 +28,9 @@ class TextureStreamer {
   bool HasExpectedPart(const Texture& texture) const;
   /// Calls `onLoaded` when the texture contains the expected area, or when that can't be loaded.
   void LoadExpectedPart(const TexturePtr& texture, std::function<void()> onLoaded);
-  /// Call this before the image is drawn, with its visible area. Prefetches areas that may become visible
-  /// soon. If it returns false, the texture lacks a visible area: call `LoadFullImage`.
-  bool UpdateVisibility(const TexturePtr& texture, const ImageVisibility& visibility);
+  /// Call this before the image is drawn, with its current visibility. Prefetches areas that may become
+  /// visible soon. Returns whether the image can be drawn now. If not, call `LoadFullImage` first.
+  bool PrepareToDraw(const TexturePtr& texture, const ImageVisibility& visibility);
   /// Loads the whole image on the main thread before it returns.
   void LoadFullImage(const TexturePtr& texture);
 
@@ -41,7 +41,7 @@ class TextureStreamer {
 
  private:
   struct StreamedImage {
-    ImageVisibility expected{{}, {}};
+    ImageVisibility expectedVisibility{.sizeOnScreen = {}, .area = {}};
     /// Empty until the image has been loaded for the first time.
     std::optional<std::weak_ptr<Texture>> texture;
     /// Whether more pixels are being loaded for the texture.
@@ -61,13 +61,15 @@ class TextureStreamer {
     TexturePtr GetTexture() const { return texture ? texture->lock() : nullptr; }
   };
 
-  StreamedImage* Find(const std::string& path);
+  /// Returns null if the image has no entry in `images`.
+  StreamedImage* FindImage(const std::string& path);
   StreamedImage& ExtendExpectedVisibility(const std::string& path, const ImageVisibility& visibility);
   /// Reloads the image in the background if its texture lacks expected pixels.
   void LoadMissingPixels(const std::string& path);
-  void ReloadTexture(const std::string& path, const TexturePtr& texture, const ImageVisibility& expected);
+  void ReloadTexture(const std::string& path, const TexturePtr& texture,
+                     const ImageVisibility& expectedVisibility);
   void HandleReload(const std::string& path, const TexturePtr& texture, const TexturePtr& newTexture,
-                    const ImageVisibility& expected);
+                    const ImageVisibility& expectedVisibility);
   void FinishLoading(const std::string& path, bool hasFailed);
   /// Loads more pixels if the image is about to show an area that isn't loaded, or has grown on screen.
   void PrefetchPixels(const TexturePtr& texture, const ImageVisibility& visibility);

@@ -123,7 +123,7 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeTime) {
   // Fading out the current clip and fading in the new one take half of the time each.
   const float halfFadeTime = fadeTime / 2;
   if (!clip) return Stop(halfFadeTime);
-  CancelFade();
+  EndFade();
   stopsAtNextUpdate = false;
   if (clip->Name() == ClipName()) {
     ContinueClip(std::move(clip), fadeTime);
@@ -141,8 +141,8 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeTime) {
   }
 }
 
-// Continues the current clip. `clip` has the same name, but may be a copy that was loaded again for the new
-// state.
+// Continues the current clip. `clip` has the same name, but may be a copy: the next state of the story can
+// load the file again.
 void Audio::FadingChannel::ContinueClip(AudioClip::Pointer clip, float fadeTime) {
   const bool isCopy = clip != source.Clip();
   if (isCopy) {
@@ -163,7 +163,7 @@ void Audio::FadingChannel::ContinueClip(AudioClip::Pointer clip, float fadeTime)
 
 void Audio::FadingChannel::Stop(float fadeTime) {
   stopsAtNextUpdate = false;
-  CancelFade();
+  EndFade();
   if (IsInstant(fadeTime)) {
     RemoveClip();
   } else {
@@ -174,14 +174,14 @@ void Audio::FadingChannel::Stop(float fadeTime) {
 void Audio::FadingChannel::OnStateStart() {
   const bool isFadingToSilence = fade == Fade::Out && !nextClip;
   if (isFadingToSilence) return;
-  CancelFade();
+  EndFade();
   stopsAtNextUpdate = isPlaying;
 }
 
 void Audio::FadingChannel::Update(float seconds) {
   if (stopsAtNextUpdate) {
-    // The new state doesn't begin with this clip. Keep the clip in the channel: if the state plays it later,
-    // it continues at its previous volume instead of fading in.
+    // The story has reached a state that doesn't begin with this clip. Keep the clip in the channel: if the
+    // state plays it later, it continues at its previous volume instead of fading in.
     source.Stop();
     isPlaying = false;
     stopsAtNextUpdate = false;
@@ -190,7 +190,7 @@ void Audio::FadingChannel::Update(float seconds) {
   const bool isFadedOut = fade == Fade::Out && level <= 0;
   const bool isFadedIn = fade == Fade::In && level >= 1;
   if (isFadedOut) FinishFadeOut();  // may start to fade in the next clip
-  if (isFadedIn) CancelFade();
+  if (isFadedIn) EndFade();
 
   if (fade == Fade::Out) {
     SetLevel(level - seconds / fadeDuration);
@@ -201,7 +201,7 @@ void Audio::FadingChannel::Update(float seconds) {
 
 void Audio::FadingChannel::FinishFadeOut() {
   RemoveClip();
-  if (!nextClip) return CancelFade();
+  if (!nextClip) return EndFade();
   StartClip(std::move(nextClip));
   StartFade(Fade::In, fadeDuration);
 }

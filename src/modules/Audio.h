@@ -39,8 +39,8 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     /// null, the current clip only fades out.
     void Play(AudioClip::Pointer clip, float fadeTime);
     void Stop(float fadeTime);
-    /// Stops the clip at the next `Update`, unless the new state plays it again before then. If the clip is
-    /// already fading out to silence, the fade continues instead.
+    /// Must be called when a state of the story starts. Stops the clip at the next `Update`, unless the state
+    /// plays it again before then. If the clip is already fading out to silence, the fade continues instead.
     void OnStateStart();
     /// Must be called once per frame with the elapsed time.
     void Update(float seconds);
@@ -54,9 +54,9 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     void ContinueClip(AudioClip::Pointer clip, float fadeTime);
     void StartClip(AudioClip::Pointer clip);
     void RemoveClip();
-    /// Replaces the current fade and discards the clip that was to follow it.
+    /// Replaces the current fade. Discards the clip that was to follow it.
     void StartFade(Fade newFade, float duration);
-    void CancelFade() { StartFade(Fade::None, 0); }
+    void EndFade() { StartFade(Fade::None, 0); }
     /// Removes the faded clip and starts the next one, if any.
     void FinishFadeOut();
     void SetLevel(float newLevel);
@@ -69,8 +69,8 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     /// Perceived loudness from 0 to 1. The volume is its cube, so that fades sound even.
     float level = 1;
     bool isPlaying = false;
-    /// Set when a new state starts. Reset if the state plays the same clip before the next `Update`: the clip
-    /// then continues.
+    /// Set when a state of the story starts. Reset if the state plays the same clip before the next `Update`:
+    /// the clip then continues.
     bool stopsAtNextUpdate = false;
   };
 

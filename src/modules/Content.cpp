@@ -10,12 +10,11 @@ namespace Plotvane {
 namespace UI = Commands::UI;
 
 Content::Content(Engine& engine) : engine(engine) {
-  SetListener(nullptr);
+  SetListener(nullptr);  // installs a listener that does nothing
   using enum CommandEffects::RunPolicy;
   effects.OnCommand<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); });
   effects.OnCommand<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { hasText = false; });
-  effects.OnCommand<UI::Choice>(UnlessFastForwarding,
-                                [this](const UI::Choice& option) { AddOption(option); });
+  effects.OnCommand<Option>(UnlessFastForwarding, [this](const Option& option) { AddOption(option); });
   effects.OnPrepare<UI::Popup>(
       [this](CommandTimeline& timeline, const auto& popup, IResources&) { PreparePopup(timeline, popup); });
   effects.OnSegmentEnd<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
@@ -69,11 +68,10 @@ void Content::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
   currentText.reset();
   shownSpeaker.clear();
   shownText.clear();
-  CloseQuestions();
+  CloseOptionsAndDialogs();
 }
 
-// Removes the options and dialogs that are waiting for an answer.
-void Content::CloseQuestions() {
+void Content::CloseOptionsAndDialogs() {
   if (!uiHost) return;
   if (hasOptions) uiHost->ClearQuestions();
   if (openPopups > 0) uiHost->CloseDialogs();
@@ -93,12 +91,12 @@ void Content::ShowText(const UI::Text& text) {
   isTextBoxVisible = true;
   uiHost->SetTextBoxVisible(true);
   autoMode.StartTimer(Utf16Length(shownText));
-  hasJustStartedTyping = IsTypedOut(text);
+  hasJustStartedTyping = HasTypingEffect(text);
   if (!hasJustStartedTyping) uiHost->CompleteTyping();
 }
 
-// Whether a new text is typed out instead of appearing at once.
-bool Content::IsTypedOut(const UI::Text& text) const {
+// Whether a new text appears letter by letter.
+bool Content::HasTypingEffect(const UI::Text& text) const {
   const bool isTypingEnabled = typingEnabled && !text.disableTyping;
   const bool wasReadBefore = engine.Timeline().IsReplaying();
   return isTypingEnabled && !wasReadBefore && engine.IsPlaying();
@@ -123,7 +121,7 @@ void Content::StartWait(const UI::WaitInput& wait) {
 
 // --- Choices
 
-void Content::AddOption(const UI::Choice& option) {
+void Content::AddOption(const Option& option) {
   const bool isAvailable = option.condition.empty() || engine.CheckCondition(option.condition);
   if (!uiHost || !isAvailable) return;
   InterruptAutoMode();
@@ -132,7 +130,7 @@ void Content::AddOption(const UI::Choice& option) {
                       [this, option] { SelectOption(option); });
 }
 
-void Content::SelectOption(const UI::Choice& option) {
+void Content::SelectOption(const Option& option) {
   if (!engine.IsPlaying() || !option.nextID || option.nextID->empty()) return;
   const bool isAccepted = listener->OnChoice(option.id, *option.nextID, option.purchaseID);
   if (!isAccepted) return;

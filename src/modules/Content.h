@@ -62,20 +62,23 @@ class Content : public Engine::Module,
   bool OnInput(int x, int y, int screenWidth, int screenHeight) override;
 
  private:
+  /// The story's `Choice` command is a single option. Successive ones form the choice.
+  using Option = Commands::UI::Choice;
+
   // Functions that run story commands
 
   void ShowText(const Commands::UI::Text& text);
-  bool IsTypedOut(const Commands::UI::Text& text) const;
+  bool HasTypingEffect(const Commands::UI::Text& text) const;
   void StartWait(const Commands::UI::WaitInput& wait);
   /// Shows an option if its condition is true.
-  void AddOption(const Commands::UI::Choice& option);
-  void SelectOption(const Commands::UI::Choice& option);
+  void AddOption(const Option& option);
+  void SelectOption(const Option& option);
   void PreparePopup(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
   /// `nextId`: where the story continues when the player closes the pop-up.
   void ShowPopup(const Commands::UI::Popup& popup, const std::string& nextId);
   void ShowYesNoDialog(const Commands::UI::PopupYesNo& question);
   void HandleYesNoAnswer(const Engine::Target& nextId);
-  void CloseQuestions();
+  void CloseOptionsAndDialogs();
   /// Jumps to a command or state immediately or, if the engine isn't playing, as soon as it is.
   void JumpWhenPlaying(const std::string& target);
   void JumpToPendingTarget();
@@ -84,8 +87,8 @@ class Content : public Engine::Module,
 
   bool AdvanceStory();
   void ContinueAfterWait();
-  /// Whether a choice or pop-up is waiting for an answer, or the resulting jump is still pending.
-  bool IsAnswerPending() const;
+  /// Whether options or a pop-up are open, or the jump that the player has chosen is still pending.
+  bool IsDecisionPending() const;
   void SetPaused(bool paused);
   void UpdateTextBox();
   void UpdateReadyIcon(bool isReady);
@@ -100,10 +103,10 @@ class Content : public Engine::Module,
   CommandEffects effects;
 
   AutoMode autoMode;
-  /// Player's setting: whether texts are typed out instead of appearing at once.
+  /// Player's setting: whether texts appear letter by letter.
   bool typingEnabled = true;
-  /// Whether typing started in this frame. If a variable changes in the same frame, the updated text is also
-  /// typed out instead of appearing at once.
+  /// Whether typing started in this frame. If a variable changes in the same frame, the updated text also
+  /// appears letter by letter.
   bool hasJustStartedTyping = false;
 
   bool isPausedByPlayer = false;
@@ -144,6 +147,7 @@ class Content::IUiHost {
   virtual void SetAutoIcon(bool on) = 0;
   /// Shows or hides the icon for "tap to continue".
   virtual void SetReadyIcon(bool visible) = 0;
+  /// Removes all options.
   virtual void ClearQuestions() = 0;
   /// Adds an option to the current choice.
   virtual void AddQuestion(const std::string& text, const std::string& purchaseID, Action onChoice) = 0;

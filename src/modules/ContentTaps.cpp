@@ -21,15 +21,15 @@ bool Content::OnInput(int /*x*/, int /*y*/, int /*screenWidth*/, int /*screenHei
     if (!isPausedByPlayer) return true;
   }
   if (AdvanceStory()) return true;
-  if (!hasText && !IsAnswerPending()) listener->OnTapIgnored();
+  if (!hasText && !IsDecisionPending()) listener->OnTapIgnored();
   return false;
 }
 
 bool Content::IsBlockingInput() {
-  return !isPausedByPlayer && IsAnswerPending();
+  return !isPausedByPlayer && IsDecisionPending();
 }
 
-bool Content::IsAnswerPending() const {
+bool Content::IsDecisionPending() const {
   return hasOptions || openPopups > 0 || pendingTarget;
 }
 
@@ -40,8 +40,9 @@ bool Content::AdvanceStory() {
   if (engine.IsPreparing()) return false;
   if (isPausedByPlayer) {
     SetPaused(false);
-    // If no answer is pending, the same tap may also activate an object in the scene.
-    return IsAnswerPending();
+    // If options or a pop-up are open, the tap only ends the pause. Otherwise, it may also activate an object
+    // in the scene.
+    return IsDecisionPending();
   }
   if (!engine.IsPlaying() || hasOptions || openPopups > 0) return false;
 

@@ -5,17 +5,20 @@
 
 namespace Plotvane {
 
-using Commands::QTE::Count, Commands::QTE::Rythm;
+using CountCommand = Commands::QTE::Count;
+using RhythmCommand = RhythmGame::RhythmCommand;
 
 QuickTimeEvents::QuickTimeEvents(Engine& engine, Media& media) : engine(engine), media(media) {
-  effects.OnSegmentEnd<Count>([this](const Count& command) { StartGame(command, CountGame(command)); });
-  effects.OnSegmentEnd<Rythm>([this](const Rythm& command, const CommandEffects::EventContext& context) {
-    StartGame(command, RhythmGame(command, context.resources));
-  });
+  effects.OnSegmentEnd<CountCommand>(
+      [this](const CountCommand& command) { StartGame(command, CountGame(command)); });
+  effects.OnSegmentEnd<RhythmCommand>(
+      [this](const RhythmCommand& command, const CommandEffects::EventContext& context) {
+        StartGame(command, RhythmGame(command, context.resources));
+      });
 }
 
-template <class Command>
-void QuickTimeEvents::StartGame(const Command& command, QuickTimeGame game) {
+template <class GameCommand>
+void QuickTimeEvents::StartGame(const GameCommand& command, QuickTimeGame game) {
   currentGame = std::move(game);
   successTarget = command.nextID;
   failTarget = command.failID;
@@ -23,7 +26,7 @@ void QuickTimeEvents::StartGame(const Command& command, QuickTimeGame game) {
 
 void QuickTimeEvents::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
   for (const CommandPtr& command : commands) {
-    const auto* rhythm = dynamic_cast<const Rythm*>(command.get());
+    const auto* rhythm = dynamic_cast<const RhythmCommand*>(command.get());
     if (!rhythm) continue;
     for (const std::string& path : rhythm->frames) requests.Request<TextureLoader>({path}, media);
     requests.Request<TextureLoader>({rhythm->bkgImg}, media);

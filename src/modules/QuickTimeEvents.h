@@ -23,9 +23,8 @@ class QuickTimeEvents : public Engine::Module {
   void UpdateModule(CommandTimeline& timeline, float seconds) override;
 
  private:
-  /// `Command` is `Commands::QTE::Count` or `Rythm`.
-  template <class Command>
-  void StartGame(const Command& command, QuickTimeGame game);
+  template <class GameCommand>
+  void StartGame(const GameCommand& command, QuickTimeGame game);
   template <class Game>
   void UpdateGame(Game& game, float seconds, bool isPressed);
   /// Ends the current game and jumps to the command that its outcome leads to.

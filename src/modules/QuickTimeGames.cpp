@@ -5,11 +5,10 @@
 namespace Plotvane {
 namespace {
 
-/// Distance between the centers of two frames, in frame widths. Closer frames would make it unclear which of
-/// them a press is for.
+/// Distance between the centers of two picture frames, in frame widths. Closer frames would make it unclear
+/// which of them a press is for.
 constexpr float FrameSpacing = 2.5f;
-/// Time in which a frame crosses the track if the story doesn't set a speed. In this game, a frame is a
-/// picture frame.
+/// Time in which a picture frame crosses the track if the story doesn't set a speed.
 constexpr float DefaultCrossingSeconds = 3;
 constexpr float DefaultTrackWidth = 600, DefaultTrackHeight = 100;
 
@@ -24,7 +23,7 @@ void CountGame::Update(float seconds, bool isPressed) {
   timeLeft -= seconds;
 }
 
-RhythmGame::RhythmGame(const Commands::QTE::Rythm& newCommand, IResources& resources)
+RhythmGame::RhythmGame(const RhythmCommand& newCommand, IResources& resources)
     : width(PositiveOr(newCommand.width, DefaultTrackWidth)),
       height(PositiveOr(newCommand.height, DefaultTrackHeight)),
       markX(std::clamp(newCommand.markX, 0.f, width)),
@@ -32,7 +31,7 @@ RhythmGame::RhythmGame(const Commands::QTE::Rythm& newCommand, IResources& resou
       mark(resources.Get<Texture>({newCommand.markImg})),
       command(newCommand),
       speed(PositiveOr(command.speed, width / DefaultCrossingSeconds)) {
-  // The first frame starts just beyond the right end of the track.
+  // Picture frames move to the left. The first one starts just beyond the right end of the track.
   float x = width + FrameWidth() / 2;
   for (const std::string& path : command.frames) {
     frames.push_back({resources.Get<Texture>({path}), x});
@@ -41,19 +40,19 @@ RhythmGame::RhythmGame(const Commands::QTE::Rythm& newCommand, IResources& resou
 }
 
 void RhythmGame::Update(float seconds, bool isPressed) {
-  // Judge the press before the frames move: the player reacted to the positions that were on the screen.
+  // Handle the press before the picture frames move: the player reacted to the positions on the screen.
   if (isPressed) HandlePress();
-  for (Frame& frame : frames) {
+  for (PictureFrame& frame : frames) {
     frame.x -= speed * seconds;
     if (frame.outcome == Outcome::Pending && HasMissedMark(frame)) frame.outcome = Outcome::Failed;
   }
 }
 
-// Judges a press by the next picture frame that hasn't passed or failed yet. Example: a frame that is 100
-// wide passes if its center is up to 50 before the mark, and fails if it is up to 150 before the mark. If it
-// is farther away, the press has no effect.
+// A press decides whether the next pending picture frame passes or fails. Example: a frame that is 100 wide
+// passes if its center is up to 50 before the mark, and fails if it is up to 150 before the mark. If it is
+// farther away, the press has no effect.
 void RhythmGame::HandlePress() {
-  const auto next = std::ranges::find(frames, Outcome::Pending, &Frame::outcome);
+  const auto next = std::ranges::find(frames, Outcome::Pending, &PictureFrame::outcome);
   if (next == frames.end()) return;
   // The distance is negative if the center is already beyond the mark. Such a frame still covers the mark:
   // otherwise, `Update` would have marked it as failed.
@@ -67,7 +66,7 @@ void RhythmGame::HandlePress() {
   }
 }
 
-bool RhythmGame::HasMissedMark(const Frame& frame) const {
+bool RhythmGame::HasMissedMark(const PictureFrame& frame) const {
   return frame.x < markX - FrameWidth() / 2;
 }
 
@@ -77,12 +76,12 @@ bool RhythmGame::IsFinished() const {
 
 bool RhythmGame::Succeeded() const {
   if (frames.empty()) return true;
-  const auto passed = std::ranges::count(frames, Outcome::Passed, &Frame::outcome);
-  const auto failed = std::ranges::count(frames, Outcome::Failed, &Frame::outcome);
+  const auto passed = std::ranges::count(frames, Outcome::Passed, &PictureFrame::outcome);
+  const auto failed = std::ranges::count(frames, Outcome::Failed, &PictureFrame::outcome);
   return passed > failed;
 }
 
-const Commands::QTE::Rythm::Color& RhythmGame::ColorOf(const Frame& frame) const {
+const RhythmGame::RhythmCommand::Color& RhythmGame::ColorOf(const PictureFrame& frame) const {
   switch (frame.outcome) {
     case Outcome::Passed:
       return command.framePassColor;

@@ -30,27 +30,29 @@ class CountGame {
   float timeLeft;
 };
 
-/// Images ("frames") move to the left along a track. The player has to press whenever the center of a frame
-/// is on the mark. A frame fails if the press comes slightly too early or not at all. To win, more frames
-/// must pass than fail.
+/// Picture frames move to the left along a track. The player has to press whenever the center of a frame is
+/// on the mark. A frame fails if the press comes slightly too early or not at all. To win, more frames must
+/// pass than fail.
 class RhythmGame {
  public:
+  /// Story files misspell the name of this command.
+  using RhythmCommand = Commands::QTE::Rythm;
   enum class Outcome { Pending, Passed, Failed };
-  struct Frame {
+  struct PictureFrame {
     TexturePtr texture;
-    /// Horizontal position of the picture frame's center.
+    /// Horizontal position of the center.
     float x;
     Outcome outcome = Outcome::Pending;
   };
 
   /// `resources` must contain the textures that the command names.
-  RhythmGame(const Commands::QTE::Rythm& command, IResources& resources);
+  RhythmGame(const RhythmCommand& command, IResources& resources);
 
   void Update(float seconds, bool isPressed);
   bool IsFinished() const;
   bool Succeeded() const;
 
-  const Commands::QTE::Rythm::Color& ColorOf(const Frame& frame) const;
+  const RhythmCommand::Color& ColorOf(const PictureFrame& frame) const;
 
   // Sizes and positions are in the units of the story's images. X positions count from the left end of the
   // track. The frames and the mark are squares as high as the track.
@@ -58,15 +60,15 @@ class RhythmGame {
   /// Center of the mark.
   float markX;
   TexturePtr background, mark;
-  std::vector<Frame> frames;
+  std::vector<PictureFrame> frames;
 
  private:
   /// Frames are squares as high as the track.
   float FrameWidth() const { return height; }
   void HandlePress();
-  bool HasMissedMark(const Frame& frame) const;
+  bool HasMissedMark(const PictureFrame& frame) const;
 
-  Commands::QTE::Rythm command;
+  RhythmCommand command;
   /// In units per second.
   float speed;
 };

@@ -67,7 +67,7 @@ void BoneTouch::Update(float seconds, std::span<const Pointer> pointers, Armatur
   for (const Pointer& pointer : pointers) {
     // There can be several updates in a frame. A press that has already grabbed a bone must not grab another.
     const bool isDragging = std::ranges::find(bones, pointer.id, &Bone::pointerId) != bones.end();
-    if (pointer.isPressed && pointer.position && !isDragging) GrabBone(pointer, armature);
+    if (pointer.isNew && pointer.position && !isDragging) GrabBone(pointer, armature);
   }
   for (Bone& bone : bones) {
     const auto pointer = std::ranges::find(pointers, bone.pointerId, &Pointer::id);

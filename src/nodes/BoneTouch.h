@@ -67,7 +67,7 @@ class BoneTouch {
   struct Pointer {
     std::int64_t id = 0;
     /// Whether the pointer went down in this frame.
-    bool isPressed = false;
+    bool isNew = false;
     /// In the coordinates of the armature. Without a value if it can't be computed.
     std::optional<Vec2> position;
   };

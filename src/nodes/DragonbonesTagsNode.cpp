@@ -65,7 +65,7 @@ std::vector<DragonbonesTagsNode::Tag> DragonbonesTagsNode::Parse(std::string_vie
       value = value.substr(colon + 1);
     }
     Tag& tag = FindOrAddTag(tags, key);
-    // A tag may have no values, as in "hair:". It then hides its slots.
+    // A tag may have no values, as in "hair:". All slots to which it applies are then hidden.
     if (!value.empty()) tag.values.emplace_back(value);
   }
   return tags;

@@ -8,9 +8,9 @@ namespace Plotvane::Scene2DNodes {
 namespace {
 
 /// Returns the name of the first entry whose conditions are true, or null.
-const std::string* FindMatchingName(const DragonbonesVariantsNode::Choices& choices,
+const std::string* FindMatchingName(const DragonbonesVariantsNode::Variants& variants,
                                     const ObjectVariables& variables) {
-  for (const auto& [name, conditions] : choices)
+  for (const auto& [name, conditions] : variants)
     if (conditions.Check(variables)) return &name;
   return nullptr;
 }
@@ -18,10 +18,11 @@ const std::string* FindMatchingName(const DragonbonesVariantsNode::Choices& choi
 }  // namespace
 
 void DragonbonesVariantsNode::Register(NodeRegistry& registry) {
-  const std::string name = "Plotvane.Player.Scene2DNodes.DragonbonesVariantsNode";
-  registry.types.Add<Condition>(name + "+Condition");
-  registry.types.Add<Conditions>(name + "+Conditions");
-  registry.Add<Description>(name + "+Description", {.createNode = [](auto& description, auto&) {
+  // In story files, a "+" precedes the name of a nested type.
+  const std::string typeName = "Plotvane.Player.Scene2DNodes.DragonbonesVariantsNode";
+  registry.types.Add<Condition>(typeName + "+Condition");
+  registry.types.Add<Conditions>(typeName + "+Conditions");
+  registry.Add<Description>(typeName + "+Description", {.createNode = [](auto& description, auto&) {
                               return std::make_unique<DragonbonesVariantsNode>(description);
                             }});
 }

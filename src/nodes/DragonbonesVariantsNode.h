@@ -39,15 +39,15 @@ class DragonbonesVariantsNode : public Node {
 
   /// Maps names of displays or animations to their conditions. The first entry whose conditions are true is
   /// selected.
-  using Choices = OrderedMap<std::string, Conditions>;
+  using Variants = OrderedMap<std::string, Conditions>;
 
   struct Description : NodeDescription {
     /// Id of the `DragonbonesNode`.
     std::string dragonbonesID;
     /// The displays of each slot, by the slot's name. If none is selected, the slot is hidden.
-    OrderedMap<std::string, Choices> slots;
+    OrderedMap<std::string, Variants> slots;
     /// If no animation is selected, the current one continues.
-    Choices animations;
+    Variants animations;
 
     using Base = NodeDescription;
     static constexpr auto Fields() {

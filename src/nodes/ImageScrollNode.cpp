@@ -22,8 +22,8 @@ float FractionalPart(double value) {
 }
 
 /// Returns the apparent length of each edge, in the order of the shader: lower, left, upper, right. 1 is the
-/// full length; an edge that is farther away is shorter.
-Vec4 EdgeLengths(float perspectiveX, float perspectiveY) {
+/// full length; an edge that is farther away looks shorter.
+Vec4 ApparentEdgeLengths(float perspectiveX, float perspectiveY) {
   return {1 + std::min(perspectiveY, 0.0F), 1 + std::min(perspectiveX, 0.0F),
           1 - std::max(perspectiveY, 0.0F), 1 - std::max(perspectiveX, 0.0F)};
 }
@@ -62,15 +62,14 @@ ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& descript
       scale{ClampScale(description.scalex), ClampScale(description.scaley)},
       usesScrollingShader(NeedsScrollingShader(description)) {
   if (!usesScrollingShader) {
-    // Set the description's color once, with a neutral tint: the tint of the layer has no effect on this
-    // node.
-    ImageNode::ApplyLayerColor(SceneLayer(), Tint());
+    SetTint(Tint());  // sets the description's color; the tint of the layer has no effect on this node
     textureArea = {0, 0, scale.x, scale.y};
     return;
   }
+  // This shader gets the description's color from the vertices.
   ReplaceShader(graphics.FindShader("Scrolling"));
   for (Material& material : *GetMaterials()) {
-    material.Set("_Perspective", EdgeLengths(description.perspx, description.perspy));
+    material.Set("_Perspective", ApparentEdgeLengths(description.perspx, description.perspy));
     material.Set("_Scale", Vec4{scale.x, scale.y, 0, 0});
   }
 }

@@ -20,7 +20,7 @@ class ParticlesNode : public Node {
 
   /// `emitter` must belong to `bundle`.
   ParticlesNode(const SceneServices& services, std::shared_ptr<const Particles::ParticleBundle> bundle,
-                const Particles::Emitter& emitter, const Description& description);
+                const Particles::LoadedEmitter& emitter, const Description& description);
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
   void Update(float seconds) override;

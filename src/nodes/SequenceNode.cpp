@@ -13,8 +13,8 @@ NodeDescriptions GetChildDescriptions(const SequenceNode::Description& descripti
   return nodes;
 }
 
-/// Converts the time since the start to the time since the loop was last restarted: always less than
-/// `duration`, because no frame is shown at that time.
+/// Converts the time since the start to the time since the last repetition began. The result must be less
+/// than `duration`, even after rounding: at `duration`, no frame would be shown.
 float WrapTime(float time, float duration) {
   constexpr float MinDuration = 0.001F;
   if (duration < MinDuration) return 0;

@@ -11,8 +11,8 @@ using Skeletons::SpineLoader;
 
 namespace {
 
-/// Number of unused characters that stay in memory, in case a later state needs them again.
-constexpr int CachedCharacters = 3;
+/// Maximum number of unused characters that stay in memory, in case a later state needs them again.
+constexpr int MaxCachedCharacters = 3;
 
 /// The track that `SpineNode::Animate` uses.
 constexpr int MainTrack = 0;
@@ -29,7 +29,7 @@ std::unique_ptr<Node> CreateNode(const SpineNode::Description& description, cons
 
 void RequestResources(const SpineNode::Description& description, IResourceRequests& requests,
                       const SceneServices& services) {
-  requests.SetCapacity<SpineLoader>(CachedCharacters);
+  requests.SetCapacity<SpineLoader>(MaxCachedCharacters);
   requests.Request<SpineLoader>({description.path, description.atlasPath}, services.media);
 }
 

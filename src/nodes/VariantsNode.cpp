@@ -8,8 +8,8 @@ namespace Plotvane::Scene2DNodes {
 namespace {
 
 /// Returns null if the variable isn't set or if there is no node for its value.
-NodeDescriptionPtr FindSelected(const VariantsNode::Description& description,
-                                const ObjectVariables& variables) {
+NodeDescriptionPtr FindSelectedNode(const VariantsNode::Description& description,
+                                    const ObjectVariables& variables) {
   const auto variable = variables.find(description.name);
   if (variable == variables.end() || variable->second.empty()) return nullptr;
   const auto selected = description.values.find(variable->second);
@@ -18,7 +18,7 @@ NodeDescriptionPtr FindSelected(const VariantsNode::Description& description,
 
 NodeDescriptions GetChildDescriptions(const VariantsNode::Description& description,
                                       const ObjectVariables& variables) {
-  return {FindSelected(description, variables)};
+  return {FindSelectedNode(description, variables)};
 }
 
 /// Applies a changed description to an existing node. Returns false if the node must be recreated.

@@ -2,6 +2,8 @@
 
 #include <filesystem>
 #include <memory>
+#include <optional>
+#include <utility>
 
 namespace Plotvane {
 
@@ -15,34 +17,35 @@ std::string FindLocalFile(ResourceProvider& provider, const std::string& name) {
   return isFile ? path : "";
 }
 
-}  // namespace
-
-void VideoLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
-  const std::string& name = keyParts.front();
-  if (!loop) {
-    const std::string path = FindLocalFile(media.provider, name);
-    if (!path.empty()) {
-      // The video player reads the file itself.
-      value = std::make_shared<VideoSource>(path);
-      return onLoaded();
-    }
-  }
-  ReadIntoMemory(name, std::move(onLoaded));
-}
-
-void VideoLoader::ReadIntoMemory(const std::string& name, std::function<void()> onLoaded) {
+/// Reads a file and passes its content to `onRead`, or no value if the file can't be read.
+void ReadFile(Media& media, const std::string& name, std::function<void(std::optional<Bytes>)> onRead) {
   // Written by a worker thread, then read by the main thread.
   const auto content = std::make_shared<std::optional<Bytes>>();
   const auto storeContent = [content](std::optional<Bytes> file) {
     *content = std::move(file);
     return true;  // the video isn't decoded yet, so damaged files can't be detected here
   };
-  const auto onRead = IfAlive([this, content, onLoaded = std::move(onLoaded)] {
-    const bool isFound = content->has_value();
-    value = isFound ? std::make_shared<VideoSource>("", std::move(**content)) : nullptr;
+  media.ProcessFile(media.provider, name, storeContent,
+                    [content, onRead = std::move(onRead)] { onRead(std::move(*content)); });
+}
+
+}  // namespace
+
+void VideoLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
+  const std::string& name = keyParts.front();
+  // Looping videos are always played from memory.
+  const std::string path = loop ? "" : FindLocalFile(media.provider, name);
+  if (!path.empty()) {
+    // The video player reads the file itself.
+    value = std::make_shared<VideoSource>(path);
+    return onLoaded();
+  }
+  const auto onRead = IfAlive([this, onLoaded = std::move(onLoaded)](std::optional<Bytes> file) {
+    value =
+        file ? std::make_shared<VideoSource>(VideoSource{.path = "", .bytes = std::move(*file)}) : nullptr;
     onLoaded();
   });
-  media.ProcessFile(media.provider, name, storeContent, onRead);
+  ReadFile(media, name, onRead);
 }
 
 }  // namespace Plotvane

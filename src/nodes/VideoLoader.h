@@ -16,7 +16,7 @@ struct VideoSource {
   bool HasPath() const { return !path.empty(); }
 };
 
-/// Prepares a video for playing. Looped videos and those that aren't local files are read into memory. For
+/// Prepares a video for playing. Looping videos and those that aren't local files are read into memory. For
 /// other videos, only the path is determined.
 class VideoLoader : public LoadableResource<VideoSource> {
  public:
@@ -25,9 +25,6 @@ class VideoLoader : public LoadableResource<VideoSource> {
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
 
  private:
-  /// Sets `value` to the content of the file, or to null if the file can't be read. Then calls `onLoaded`.
-  void ReadIntoMemory(const std::string& name, std::function<void()> onLoaded);
-
   Media& media;
   const bool loop;
 };

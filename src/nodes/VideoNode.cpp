@@ -72,11 +72,12 @@ void VideoNode::OnVideoLoad() {
 void VideoNode::ReloadFile() {
   if (wasReloaded) return;
   wasReloaded = true;
-  files.ReloadData(description.path, [this, nodeLife = std::weak_ptr(life)](std::optional<Bytes> file) {
-    if (nodeLife.expired() || !file) return;
-    player.LoadData(*file, description.loop, [this] { OnVideoLoad(); });
-    if (isVisible) player.Play();
-  });
+  files.ReloadData(description.path,
+                   [this, weakToken = std::weak_ptr(aliveToken)](std::optional<Bytes> file) {
+                     if (weakToken.expired() || !file) return;
+                     player.LoadData(*file, description.loop, [this] { OnVideoLoad(); });
+                     if (isVisible) player.Play();
+                   });
 }
 
 // Returns the area of the video in the coordinates of its container. A width or height of 0 is computed from

@@ -42,7 +42,7 @@ class VideoNode : public Node {
   bool wasReloaded = false;
   NativeVideoPlayer player;
   /// Callbacks hold a weak pointer to this object, which expires when the node is destroyed.
-  std::shared_ptr<char> life = std::make_shared<char>();
+  std::shared_ptr<char> aliveToken = std::make_shared<char>();
 };
 
 }  // namespace Plotvane::Scene2DNodes

@@ -10,7 +10,7 @@ namespace Plotvane::Particles {
 /// A running emitter.
 class EmitterInstance : public EffectInstance {
  public:
-  EmitterInstance(const Emitter& emitter, Random& random);
+  EmitterInstance(const LoadedEmitter& emitter, Random& random);
 
   void Init(ParticleEffect&) override;
   void Update(float seconds, ParticleEffect&) override;
@@ -21,7 +21,7 @@ class EmitterInstance : public EffectInstance {
   /// initial age of the particles.
   void Emit(float secondsLate, ParticleEffect&);
 
-  const Emitter& emitter;
+  const LoadedEmitter& emitter;
   SpawnShape shape;
   /// Frame rate of animated particles.
   float framesPerSecond = 0;

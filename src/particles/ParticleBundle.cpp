@@ -6,27 +6,44 @@
 namespace Plotvane::Particles {
 namespace {
 
+/// Returns the distance from a particle to the center of its image, along one axis. `anchor` and `pivot` are
+/// fractions of the image's size. If both are 0.5, the image is centered on the particle.
+float CenterOffset(float size, float anchor, float pivot) {
+  return size * (1 - (anchor + pivot));
+}
+
+SpriteComponent CreateSprite(const AtlasData::Frame& atlasFrame, const BundleData::ComponentParams& params,
+                             float textureHeight) {
+  const AtlasData::PosSize& area = atlasFrame.frame;
+  const AtlasData::PosSize& size = atlasFrame.spriteSourceSize;
+  // Atlas files measure y from the top of the image, textures from the bottom.
+  const float yFromBottom = textureHeight - area.y - area.h;
+  return {.halfSize = {size.w / 2, size.h / 2},
+          .center = {CenterOffset(size.w, params.anchorX, atlasFrame.pivot.x),
+                     CenterOffset(size.h, params.anchorY, atlasFrame.pivot.y)},
+          .atlasArea = {area.x, yFromBottom, area.w, area.h},
+          .isRotated = atlasFrame.rotated};
+}
+
 /// Finds the images of an emitter's particles in the atlas. Returns an empty list if there are none.
-std::vector<SpriteComponent> FindSprites(const BundleData::Settings& settings, const AtlasData& atlas) {
+std::vector<SpriteComponent> FindSprites(const BundleData::Settings& settings, const AtlasData& atlas,
+                                         float textureHeight) {
   using enum BundleData::ComponentType;
   std::vector<SpriteComponent> sprites;
+  const auto addSprite = [&](const AtlasData::Frame& atlasFrame) {
+    sprites.push_back(CreateSprite(atlasFrame, settings.componentParams, textureHeight));
+  };
   if (settings.componentType == Sprite) {
     const auto frame = atlas.frames.find(settings.componentID);
-    if (frame != atlas.frames.end()) sprites.emplace_back(frame->second, settings.componentParams);
+    if (frame != atlas.frames.end()) addSprite(frame->second);
   } else if (settings.componentType == AnimatedSprite) {
     // The frames are sorted by name, so the frames of an animation are adjacent.
     const std::string prefix = "mc_" + settings.componentID + "_";
     for (auto frame = atlas.frames.lower_bound(prefix);
          frame != atlas.frames.end() && frame->first.starts_with(prefix); ++frame)
-      sprites.emplace_back(frame->second, settings.componentParams);
+      addSprite(frame->second);
   }
   return sprites;
-}
-
-/// Returns the distance from a particle to the center of its image, along one axis. `anchor` and `pivot` are
-/// fractions of the image's size. If both are 0.5, the image is centered on the particle.
-float CenterOffset(float size, float anchor, float pivot) {
-  return size * (1 - (anchor + pivot));
 }
 
 /// Returns the first element whose member equals the value, or null.
@@ -38,34 +55,22 @@ const Element* FindFirst(const std::vector<Element>& elements, const Value& valu
 
 }  // namespace
 
-SpriteComponent::SpriteComponent(const AtlasData::Frame& stored, const BundleData::ComponentParams& params)
-    : halfSize{stored.spriteSourceSize.w / 2, stored.spriteSourceSize.h / 2},
-      center{CenterOffset(stored.spriteSourceSize.w, params.anchorX, stored.pivot.x),
-             CenterOffset(stored.spriteSourceSize.h, params.anchorY, stored.pivot.y)},
-      frame{stored.frame.x, stored.frame.y, stored.frame.w, stored.frame.h},
-      rotated(stored.rotated) {}
-
-Emitter::Emitter(BundleData::Emitter data, const AtlasData& atlas)
-    : BundleData::Emitter(std::move(data)), sprites(FindSprites(particleSettings, atlas)) {}
-
 ParticleBundle::ParticleBundle(BundleData data, const AtlasData& atlas, TexturePtr newTexture)
     : sequences(std::move(data.sequences)), texture(std::move(newTexture)) {
-  emitters.reserve(data.emitters.size());
-  for (BundleData::Emitter& emitter : data.emitters) emitters.emplace_back(std::move(emitter), atlas);
-  // Atlas files measure y from the top of the image, textures from the bottom.
   const auto textureHeight = static_cast<float>(texture ? texture->Height() : 0);
-  for (Emitter& emitter : emitters) {
-    for (SpriteComponent& sprite : emitter.sprites)
-      sprite.frame.y = textureHeight - sprite.frame.y - sprite.frame.height;
+  emitters.reserve(data.emitters.size());
+  for (BundleData::Emitter& emitter : data.emitters) {
+    std::vector<SpriteComponent> sprites = FindSprites(emitter.particleSettings, atlas, textureHeight);
+    emitters.push_back({std::move(emitter), std::move(sprites)});
   }
 }
 
-const Emitter* ParticleBundle::FindEmitter(std::string_view name) const {
-  return FindFirst(emitters, name, &Emitter::name);
+const LoadedEmitter* ParticleBundle::FindEmitter(std::string_view name) const {
+  return FindFirst(emitters, name, &LoadedEmitter::name);
 }
 
-const Emitter* ParticleBundle::FindEmitter(int id) const {
-  return FindFirst(emitters, id, &Emitter::id);
+const LoadedEmitter* ParticleBundle::FindEmitter(int id) const {
+  return FindFirst(emitters, id, &LoadedEmitter::id);
 }
 
 const BundleData::Sequence* ParticleBundle::FindSequence(int id) const {

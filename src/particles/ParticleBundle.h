@@ -12,20 +12,16 @@ namespace Plotvane::Particles {
 /// An image that a particle shows: its area in the atlas, its size, and its position relative to the
 /// particle.
 struct SpriteComponent {
-  SpriteComponent(const AtlasData::Frame& frame, const BundleData::ComponentParams& params);
-
   /// The rectangle in which the image is drawn, relative to the particle's position.
   Vec2 halfSize, center;
-  /// The area in the atlas, in pixels from the lower left corner.
-  Rect frame;
+  /// The area of the image in the atlas, in pixels from the lower left corner.
+  Rect atlasArea;
   /// Whether the image is stored in the atlas rotated clockwise by 90 degrees.
-  bool rotated = false;
+  bool isRotated = false;
 };
 
 /// An emitter of a bundle with the images of its particles.
-struct Emitter : BundleData::Emitter {
-  Emitter(BundleData::Emitter data, const AtlasData& atlas);
-
+struct LoadedEmitter : BundleData::Emitter {
   /// One image, or the frames of an animation. If there are none, the emitter creates no particles.
   std::vector<SpriteComponent> sprites;
 };
@@ -35,11 +31,11 @@ struct ParticleBundle {
   ParticleBundle(BundleData data, const AtlasData& atlas, TexturePtr texture);
 
   // Each function returns the first match, or null.
-  const Emitter* FindEmitter(std::string_view name) const;
-  const Emitter* FindEmitter(int id) const;
+  const LoadedEmitter* FindEmitter(std::string_view name) const;
+  const LoadedEmitter* FindEmitter(int id) const;
   const BundleData::Sequence* FindSequence(int id) const;
 
-  std::vector<Emitter> emitters;
+  std::vector<LoadedEmitter> emitters;
   std::vector<BundleData::Sequence> sequences;
   TexturePtr texture;
 };

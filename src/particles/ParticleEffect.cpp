@@ -5,7 +5,7 @@
 
 namespace Plotvane::Particles {
 
-ParticleEffect::ParticleEffect(const ParticleBundle& bundle, const Emitter& emitter, Random& random)
+ParticleEffect::ParticleEffect(const ParticleBundle& bundle, const LoadedEmitter& emitter, Random& random)
     : random(random), bundle(bundle) {
   Spawn({BundleData::Spawn::Kind::Emitter, emitter.id}, /*position=*/{}, /*rotation=*/0);
 }

@@ -15,7 +15,7 @@ namespace Plotvane::Particles {
 class ParticleEffect {
  public:
   /// The bundle and the random generator must outlive the effect.
-  ParticleEffect(const ParticleBundle& bundle, const Emitter& emitter, Random& random);
+  ParticleEffect(const ParticleBundle& bundle, const LoadedEmitter& emitter, Random& random);
   ParticleEffect(const ParticleEffect&) = delete;
   ParticleEffect& operator=(const ParticleEffect&) = delete;
 

@@ -19,8 +19,8 @@ struct ParticleQuad {
   /// Half the width and height before the rotation by `angle`.
   Vec2 halfSize;
   float angle = 0;
-  /// The area in the atlas that is drawn.
-  Rect frame;
+  /// The area of the particle's image in the atlas.
+  Rect atlasArea;
 };
 
 /// Draws the particles of an effect. The first particle is behind the others.
@@ -50,7 +50,7 @@ class ShaderUniformRenderer : public ParticleRenderer {
   void DrawBatch(Painter&, const Affine& toWorld, std::span<const Particle>);
 };
 
-/// Computes the vertices of the particles on the CPU.
+/// Computes the vertices of the particles on the CPU, and updates its mesh with them for each draw call.
 class MeshUpdateRenderer : public ParticleRenderer {
  public:
   MeshUpdateRenderer(Graphics& graphics, TexturePtr atlas);

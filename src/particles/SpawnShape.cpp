@@ -17,16 +17,17 @@ constexpr float FullCircleTolerance = 0.1F;
 
 /// Computes the angles at which the particles of the next burst are distributed evenly over a ring or an arc.
 void SpawnShape::StartBurst(int particleCount) {
-  const float angle = settings.params.angle;
-  const bool isFullCircle = 2 * Pi - angle < FullCircleTolerance;
+  const float arcAngle = settings.params.angle;
+  const bool isFullCircle = 2 * Pi - arcAngle < FullCircleTolerance;
   if (isFullCircle) {
-    nextAngle = angle;
-    angleStep = angle / static_cast<float>(particleCount);
+    // `arcAngle` is a full turn, so this is the same direction as 0.
+    nextAngle = arcAngle;
+    angleStep = arcAngle / static_cast<float>(particleCount);
   } else {
     // An arc has a particle at both ends. So the number of gaps is one less than the number of particles.
     const int gapCount = std::max(particleCount - 1, 1);
-    nextAngle = -angle / 2;
-    angleStep = angle / static_cast<float>(gapCount);
+    nextAngle = -arcAngle / 2;
+    angleStep = arcAngle / static_cast<float>(gapCount);
   }
 }
 
@@ -47,8 +48,8 @@ void SpawnShape::Place(Particle& particle, const EffectInstance& emitter, Random
 
 void SpawnShape::PlaceInBox(Particle& particle, const EffectInstance& emitter, Random& random) const {
   const BundleData::Params& box = settings.params;
-  const float x = random.Between(-box.width, box.width) / 2;
-  const float y = random.Between(-box.height, box.height) / 2;
+  const float x = random.Between(-box.width / 2, box.width / 2);
+  const float y = random.Between(-box.height / 2, box.height / 2);
   particle.position = Affine::Placement(emitter.position, emitter.rotation, {1, 1}).Apply({x, y});
   if (box.radial) particle.rotation += std::atan2(y, x);
 }
@@ -62,17 +63,20 @@ void SpawnShape::PlaceInCircleOrRing(Particle& particle, const EffectInstance& e
   if (settings.params.radial) particle.rotation = angle;
 }
 
+/// Returns the direction from the center to the next particle, relative to the emitter's rotation. It lies
+/// within an arc around the direction 0.
 float SpawnShape::ChooseAngle(Random& random) {
-  const float angle = settings.params.angle;
-  const bool isRing = settings.type == BundleData::Shape::Ring;
-  if (isRing && settings.params.uniform) {
-    const float current = nextAngle;
+  const float arcAngle = settings.params.angle;
+  const bool isCircle = settings.type == BundleData::Shape::Circle;
+  const bool isEvenlyDistributed = !isCircle && settings.params.uniform;
+  if (isEvenlyDistributed) {
+    const float angle = nextAngle;
     nextAngle += angleStep;
-    return current;
+    return angle;
   }
-  // For a circle, an angle of 0 stands for the full circle.
-  if (!isRing && std::abs(angle) < ZeroTolerance) return random.Between(-Pi, Pi);
-  return random.Between(-angle, angle) / 2;
+  // For a circle, an arc of 0 stands for the full circle.
+  if (isCircle && std::abs(arcAngle) < ZeroTolerance) return random.Between(-Pi, Pi);
+  return random.Between(-arcAngle / 2, arcAngle / 2);
 }
 
 }  // namespace Plotvane::Particles

@@ -19,7 +19,6 @@ class SpawnShape {
  private:
   void PlaceInBox(Particle&, const EffectInstance& emitter, Random&) const;
   void PlaceInCircleOrRing(Particle&, const EffectInstance& emitter, Random&);
-  /// Returns the direction from the center to the next particle, relative to the emitter's rotation.
   float ChooseAngle(Random&);
 
   const BundleData::Core& settings;

@@ -6,7 +6,7 @@ namespace Plotvane::Records {
 
 struct LanguageListCommand {
   static constexpr std::string_view code = "070001";
-  Text app_type_id;
+  OptionalText app_type_id;
   static constexpr auto Fields() { return Members(Field{"app_type_id", &LanguageListCommand::app_type_id}); }
 };
 
@@ -15,9 +15,10 @@ struct LanguageListRequest {
   static constexpr auto FieldsAsArray() { return Members(&LanguageListRequest::languageListCommand); }
 };
 
+/// `title` is the language's own name, such as "Русский". `version` is the version of the texts in it.
 struct LanguageEntry {
   std::int32_t id = 0;
-  Text title, version, iso;
+  OptionalText title, version, iso;
   static constexpr auto Fields() {
     return Members(Field{"id", &LanguageEntry::id}, Field{"title", &LanguageEntry::title},
                    Field{"version", &LanguageEntry::version}, Field{"iso", &LanguageEntry::iso});
@@ -31,7 +32,7 @@ struct LanguageListResponse {
 
 struct I18nCommand {
   static constexpr std::string_view code = "070002";
-  Text language_id;
+  OptionalText language_id;
   static constexpr auto Fields() { return Members(Field{"language_id", &I18nCommand::language_id}); }
 };
 
@@ -41,14 +42,14 @@ struct I18nRequest {
 };
 
 struct I18nEntry {
-  Text key, text;
+  OptionalText key, text;
   static constexpr auto FieldsAsArray() { return Members(&I18nEntry::key, &I18nEntry::text); }
 };
 
 /// The application's texts in one language.
 struct I18nTable {
   std::int32_t language_id = 0;
-  Text version;
+  OptionalText version;
   List<I18nEntry> i18n;
   static constexpr auto Fields() {
     return Members(Field{"language_id", &I18nTable::language_id}, Field{"version", &I18nTable::version},
@@ -63,7 +64,7 @@ struct I18nResponse {
 
 struct SetLanguageCommand {
   static constexpr std::string_view code = "050007";
-  Text language_id;
+  OptionalText language_id;
   static constexpr auto Fields() { return Members(Field{"language_id", &SetLanguageCommand::language_id}); }
 };
 

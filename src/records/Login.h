@@ -9,13 +9,13 @@ namespace Plotvane::Records {
 
 struct LoginCommand {
   static constexpr std::string_view code = "010001";
-  Text account_id;
+  OptionalText account_id;
   static constexpr auto Fields() { return Members(Field{"account_id", &LoginCommand::account_id}); }
 };
 
 struct DramaByPackageCommand {
   static constexpr std::string_view code = "020001";
-  Text package_name;
+  OptionalText package_name;
   static constexpr auto Fields() {
     return Members(Field{"package_name", &DramaByPackageCommand::package_name});
   }
@@ -28,13 +28,13 @@ struct AdBannersCommand {
 /// Requests the server's constants. `version`: the version of the stored constants, or "0" if there are none.
 struct ConstantsCommand {
   static constexpr std::string_view code = "010006";
-  Text version;
+  OptionalText version;
   static constexpr auto Fields() { return Members(Field{"version", &ConstantsCommand::version}); }
 };
 
 struct NewsCommand {
   static constexpr std::string_view code = "010005";
-  Text package_name;
+  OptionalText package_name;
   static constexpr auto Fields() { return Members(Field{"package_name", &NewsCommand::package_name}); }
 };
 
@@ -83,7 +83,7 @@ struct LoginBonus {
 };
 
 struct AdBanner {
-  Text url, image, package_name;
+  OptionalText url, image, package_name;
   std::int32_t weight = 0;
   List<std::string> at{std::in_place};
   static constexpr auto Fields() {
@@ -99,7 +99,7 @@ struct AdBannerList {
 };
 
 struct DramaGroup {
-  Text name;
+  OptionalText name;
   std::int32_t type = 0;
   List<Pairs<std::int32_t>> banner_list;
   static constexpr auto Fields() {
@@ -118,8 +118,8 @@ struct DramaCatalog {
 };
 
 struct NewsMessage {
-  Text title, message, action_text, deeplink;
-  Dict<Text> referrer;
+  OptionalText title, message, action_text, deeplink;
+  Dict<OptionalText> referrer;
   static constexpr auto Fields() {
     return Members(Field{"title", &NewsMessage::title}, Field{"message", &NewsMessage::message},
                    Field{"action_text", &NewsMessage::action_text}, Field{"deeplink", &NewsMessage::deeplink},
@@ -129,7 +129,7 @@ struct NewsMessage {
 
 struct DeepLinkBonus {
   std::int32_t bonus = 0;
-  Text deeplink;
+  OptionalText deeplink;
   static constexpr auto Fields() {
     return Members(Field{"bonus", &DeepLinkBonus::bonus}, Field{"deeplink", &DeepLinkBonus::deeplink});
   }
@@ -141,7 +141,7 @@ struct LoginResponse {
   std::optional<DramaCatalog> dramaCatalog;
   std::optional<DramaInfo> dramaInfo;
   std::optional<NewsMessage> newsMessage;
-  Dict<Text> constants;
+  Dict<OptionalText> constants;
   std::optional<MinigameStatus> minigameStatus;
   std::optional<DeepLinkBonus> deepLinkBonus;
   List<LanguageEntry> languageEntries;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <string>
+#include <utility>
 
 namespace Plotvane::MessagePack {
 namespace {
@@ -55,11 +56,12 @@ void Writer::Bool(bool value) {
   bytes.push_back(value ? True : False);
 }
 
-/// Writes an integer in the most compact format that can hold it.
+/// Writes an integer in the most compact MessagePack format that can hold it.
 void Writer::Int(std::int32_t value) {
   const auto bits = static_cast<std::uint32_t>(value);
-  const bool isShort = value >= -32 && value < 128;
-  if (isShort) {
+  // Integers from -32 to 127 are stored in the format byte itself.
+  const bool fitsInFormatByte = value >= -32 && value <= 127;
+  if (fitsInFormatByte) {
     bytes.push_back(static_cast<std::uint8_t>(bits));
   } else if (value >= 0x10000) {
     Put(Unsigned32, bits, 4);
@@ -143,8 +145,11 @@ std::int32_t Reader::Int() {
       return static_cast<std::int32_t>(ReadNumber(1));
     case Unsigned16:
       return static_cast<std::int32_t>(ReadNumber(2));
-    case Unsigned32:
-      return RoundToInt32(static_cast<double>(ReadNumber(4)));
+    case Unsigned32: {
+      const std::uint64_t number = ReadNumber(4);
+      if (!std::in_range<std::int32_t>(number)) ThrowUnexpected("a 32-bit integer");
+      return static_cast<std::int32_t>(number);
+    }
     case Signed8:
       return static_cast<std::int8_t>(ReadNumber(1));
     case Signed16:
@@ -152,21 +157,21 @@ std::int32_t Reader::Int() {
     case Signed32:
       return static_cast<std::int32_t>(ReadNumber(4));
     case Float32:
-      return RoundToInt32(std::bit_cast<float>(static_cast<std::uint32_t>(ReadNumber(4))));
+      return TruncateToInt32(std::bit_cast<float>(static_cast<std::uint32_t>(ReadNumber(4))));
     case Float64:
-      return RoundToInt32(std::bit_cast<double>(ReadNumber(8)));
+      return TruncateToInt32(std::bit_cast<double>(ReadNumber(8)));
     default:
       ThrowUnexpected("an integer");
   }
 }
 
-/// Rounds toward zero. Throws if the result doesn't fit into 32 bits.
-std::int32_t Reader::RoundToInt32(double number) const {
+/// Removes the fractional part. Throws if the result doesn't fit into 32 bits.
+std::int32_t Reader::TruncateToInt32(double number) const {
   using Limits = std::numeric_limits<std::int32_t>;
-  const double rounded = std::trunc(number);
-  const bool fits = rounded >= Limits::min() && rounded <= Limits::max();
+  const double truncated = std::trunc(number);
+  const bool fits = truncated >= Limits::min() && truncated <= Limits::max();
   if (!fits) ThrowUnexpected("a 32-bit integer");
-  return static_cast<std::int32_t>(rounded);
+  return static_cast<std::int32_t>(truncated);
 }
 
 std::string_view Reader::Text() {

@@ -73,7 +73,7 @@ class Reader {
   /// Reads the first byte of the next value, which determines its format.
   std::uint8_t ReadLeadByte();
   std::uint64_t ReadNumber(int size);
-  std::int32_t RoundToInt32(double number) const;
+  std::int32_t TruncateToInt32(double number) const;
   const std::uint8_t* ReadBytes(std::size_t size);
   std::size_t ReadTextSize();
   std::uint64_t SkipValueOrHeader();

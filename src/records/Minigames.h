@@ -11,7 +11,7 @@ struct MinigameStatusCommand {
 /// `available_at` is the Unix time in seconds at which the next round can be played, or 0 if the server
 /// doesn't send a time.
 struct MinigameStatus {
-  Text game;
+  OptionalText game;
   bool badge = false, is_available = false;
   std::int32_t available_at = 0;
   static constexpr auto Fields() {
@@ -37,7 +37,7 @@ struct MinigameStartRequest {
 /// The result of a round. Watching a video ad multiplies the points that the player wins by `ad + 1`.
 struct MinigameResult {
   std::int32_t point = 0, prize = 0, ad = 0;
-  Text adnetwork;
+  OptionalText adnetwork;
   bool is_available = false;
   std::int32_t available_at = 0;
   static constexpr auto Fields() {

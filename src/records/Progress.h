@@ -10,9 +10,9 @@ namespace Plotvane::Records {
 struct ProgressRecord {
   std::int32_t drama_id = 0, episode_id = 0, story_id = 0, language_id = 0, chapter_id = 0, command_id = 0,
                save_slot = 0, point = 0;
-  Text last_played_at;
+  OptionalText last_played_at;
   std::int32_t serial = 0;
-  Text version, data;
+  OptionalText version, data;
   static constexpr auto Fields() {
     return Members(
         Field{"drama_id", &ProgressRecord::drama_id}, Field{"episode_id", &ProgressRecord::episode_id},
@@ -27,7 +27,7 @@ struct ProgressRecord {
 /// The player's nickname in a story.
 struct DramaNickname {
   std::int32_t drama_id = 0;
-  Text nickname, version;
+  OptionalText nickname, version;
   static constexpr auto Fields() {
     return Members(Field{"drama_id", &DramaNickname::drama_id}, Field{"nickname", &DramaNickname::nickname},
                    Field{"version", &DramaNickname::version});
@@ -46,14 +46,14 @@ struct DailyBonus {
 /// Requests all progress records of a story.
 struct ProgressListCommand {
   static constexpr std::string_view code = "050005";
-  Text drama_id;
+  OptionalText drama_id;
   static constexpr auto Fields() { return Members(Field{"drama_id", &ProgressListCommand::drama_id}); }
 };
 
 /// Requests the progress records of one episode.
 struct EpisodeProgressListCommand {
   static constexpr std::string_view code = "050005";
-  Text drama_id, episode_id;
+  OptionalText drama_id, episode_id;
   static constexpr auto Fields() {
     return Members(Field{"drama_id", &EpisodeProgressListCommand::drama_id},
                    Field{"episode_id", &EpisodeProgressListCommand::episode_id});
@@ -63,7 +63,7 @@ struct EpisodeProgressListCommand {
 /// Requests the player's nicknames.
 struct Command050014 {
   static constexpr std::string_view code = "050014";
-  Text drama_id;
+  OptionalText drama_id;
   static constexpr auto Fields() { return Members(Field{"drama_id", &Command050014::drama_id}); }
 };
 
@@ -72,7 +72,7 @@ struct Command050014 {
 /// Tells the server which chapter the player is going to play.
 struct Command050008 {
   static constexpr std::string_view code = "050008";
-  Text drama_id, episode_id, chapter_id, save_slot;
+  OptionalText drama_id, episode_id, chapter_id, save_slot;
   static constexpr auto Fields() {
     return Members(
         Field{"drama_id", &Command050008::drama_id}, Field{"episode_id", &Command050008::episode_id},
@@ -133,7 +133,7 @@ struct Response050008 {
 /// Uploads a save. `point` is the chapter's number minus one. `command_id` is a number that increases with
 /// every new save: the latest save has the highest one.
 struct SaveProgressCommand {
-  Text id = "050004", drama_id, episode_id, story_id, chapter_id, command_id, point, save_slot, data;
+  OptionalText id = "050004", drama_id, episode_id, story_id, chapter_id, command_id, point, save_slot, data;
   static constexpr auto Fields() {
     return Members(
         Field{"id", &SaveProgressCommand::id}, Field{"drama_id", &SaveProgressCommand::drama_id},
@@ -146,7 +146,7 @@ struct SaveProgressCommand {
 };
 
 struct NicknameCommand {
-  Text id = "050015", drama_id, nickname;
+  OptionalText id = "050015", drama_id, nickname;
   static constexpr auto Fields() {
     return Members(Field{"id", &NicknameCommand::id}, Field{"drama_id", &NicknameCommand::drama_id},
                    Field{"nickname", &NicknameCommand::nickname});
@@ -154,7 +154,7 @@ struct NicknameCommand {
 };
 
 struct VolumeSettingsCommand {
-  Text id = "011006", drama_id, episode_id, chapter_id, systemvol, appvol;
+  OptionalText id = "011006", drama_id, episode_id, chapter_id, systemvol, appvol;
   static constexpr auto Fields() {
     return Members(Field{"id", &VolumeSettingsCommand::id},
                    Field{"drama_id", &VolumeSettingsCommand::drama_id},
@@ -181,7 +181,7 @@ using SaveGameProgressResponse = EmptyResponse;
 
 struct EndChapterCommand {
   static constexpr std::string_view code = "050017";
-  Text drama_id, episode_id, chapter_id;
+  OptionalText drama_id, episode_id, chapter_id;
   static constexpr auto Fields() {
     return Members(Field{"drama_id", &EndChapterCommand::drama_id},
                    Field{"episode_id", &EndChapterCommand::episode_id},
@@ -223,7 +223,7 @@ struct EndChapterResponse {
 /// Restarts a chapter.
 struct Command050009 {
   static constexpr std::string_view code = "050009";
-  Text drama_id, episode_id, chapter_id, save_slot;
+  OptionalText drama_id, episode_id, chapter_id, save_slot;
   static constexpr auto Fields() {
     return Members(
         Field{"drama_id", &Command050009::drama_id}, Field{"episode_id", &Command050009::episode_id},
@@ -246,7 +246,7 @@ using Response050009 = Response050008;
 
 struct JumpToChapterCommand {
   static constexpr std::string_view code = "050019";
-  Text drama_id, episode_id, chapter_id, save_slot;
+  OptionalText drama_id, episode_id, chapter_id, save_slot;
   static constexpr auto Fields() {
     return Members(Field{"drama_id", &JumpToChapterCommand::drama_id},
                    Field{"episode_id", &JumpToChapterCommand::episode_id},
@@ -270,7 +270,7 @@ using JumpToChapterResponse = Response050008;
 
 struct ResetGameProgressCommand {
   static constexpr std::string_view code = "050006";
-  Text drama_id, episode_id, save_slot;
+  OptionalText drama_id, episode_id, save_slot;
   static constexpr auto Fields() {
     return Members(Field{"drama_id", &ResetGameProgressCommand::drama_id},
                    Field{"episode_id", &ResetGameProgressCommand::episode_id},

@@ -7,7 +7,7 @@ namespace Plotvane::Records {
 /// Reports a request that failed: `request` is the request as JSON, `response` the error.
 struct ErrorReportCommand {
   static constexpr std::string_view code = "011004";
-  Text request, response;
+  OptionalText request, response;
   static constexpr auto Fields() {
     return Members(Field{"request", &ErrorReportCommand::request},
                    Field{"response", &ErrorReportCommand::response});
@@ -23,7 +23,7 @@ using ErrorReportResponse = EmptyResponse;
 
 struct LogReportCommand {
   static constexpr std::string_view code = "011005";
-  Text condition, type, trace;
+  OptionalText condition, type, trace;
   static constexpr auto Fields() {
     return Members(Field{"condition", &LogReportCommand::condition}, Field{"type", &LogReportCommand::type},
                    Field{"trace", &LogReportCommand::trace});
@@ -39,7 +39,7 @@ using LogReportResponse = EmptyResponse;
 
 /// A command with arbitrary string fields. The field "id" is the command's code.
 struct GenericCommandRequest {
-  Dict<Text> command = Pairs<Text>{{"id", "011003"}};
+  Dict<OptionalText> command = Pairs<OptionalText>{{"id", "011003"}};
   static constexpr auto FieldsAsArray() { return Members(&GenericCommandRequest::command); }
 };
 

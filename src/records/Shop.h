@@ -30,7 +30,7 @@ struct ShopProductsRequest {
 struct ShopProduct {
   std::int32_t shop_product_id = 0;
   AssetGroup asset_group_id{};
-  Text title, desc, store_product_id, price;
+  OptionalText title, desc, store_product_id, price;
   std::int32_t amount = 0, bonus = 0;
   bool hot_deal = false;
   static constexpr auto FieldsAsArray() {
@@ -48,7 +48,7 @@ struct ExchangeItem {
   std::int32_t asset_num = 0;
   AssetGroup ex_asset_group_id{};
   std::int32_t ex_asset_num = 0;
-  Text title, desc;
+  OptionalText title, desc;
   static constexpr auto Fields() {
     return Members(Field{"asset_id", &ExchangeItem::asset_id},
                    Field{"asset_group_id", &ExchangeItem::asset_group_id},
@@ -70,7 +70,7 @@ struct ShopProductsResponse {
 
 struct ExchangeCommand {
   static constexpr std::string_view code = "060004";
-  Text asset_id, asset_num, exchange_asset_group_id, exchange_asset_num;
+  OptionalText asset_id, asset_num, exchange_asset_group_id, exchange_asset_num;
   static constexpr auto Fields() {
     return Members(Field{"asset_id", &ExchangeCommand::asset_id},
                    Field{"asset_num", &ExchangeCommand::asset_num},
@@ -91,11 +91,11 @@ using ExchangeResponse = UserStatusResponse;
 
 // Records for products of a story, which cost rubies or tickets
 
-/// Requests the products that the player has bought in an episode, or in the whole story if the episode is
-/// "0".
+/// Requests the products of an episode, or of the whole story if the episode is "0". The response also
+/// contains how often the player has bought each of them.
 struct LocalProductsCommand {
   static constexpr std::string_view code = "080001";
-  Text drama_id, episode_id;
+  OptionalText drama_id, episode_id;
   static constexpr auto Fields() {
     return Members(Field{"drama_id", &LocalProductsCommand::drama_id},
                    Field{"episode_id", &LocalProductsCommand::episode_id});
@@ -104,7 +104,7 @@ struct LocalProductsCommand {
 
 struct LocalPurchaseCommand {
   static constexpr std::string_view code = "080002";
-  Text product_key, drama_id, episode_id, chapter_id, product_num;
+  OptionalText product_key, drama_id, episode_id, chapter_id, product_num;
   static constexpr auto Fields() {
     return Members(Field{"product_key", &LocalPurchaseCommand::product_key},
                    Field{"drama_id", &LocalPurchaseCommand::drama_id},
@@ -127,7 +127,7 @@ struct LocalPurchaseRequest {
 /// A product that can be bought in a story. The player owns it if `purchased_num` is at least 1.
 struct PurchasedLocalProduct {
   std::int32_t product_id = 0;
-  Text product_key;
+  OptionalText product_key;
   std::int32_t extra_value = 0, drama_id = 0, episode_id = 0, chapter_id = 0, ruby_price = 0,
                ticket_price = 0, purchased_num = 0;
   static constexpr auto FieldsAsArray() {
@@ -195,7 +195,7 @@ struct VideoBonusResponse {
 
 struct AssetAmountCommand {
   static constexpr std::string_view code = "012003";
-  Text asset_id, asset_num;
+  OptionalText asset_id, asset_num;
   static constexpr auto Fields() {
     return Members(Field{"asset_id", &AssetAmountCommand::asset_id},
                    Field{"asset_num", &AssetAmountCommand::asset_num});

@@ -10,7 +10,7 @@ namespace Plotvane::Records {
 /// uses only `episode_id`.
 struct EpisodeInfo {
   std::int32_t episode_id = 0;
-  Text key, title, desc;
+  OptionalText key, title, desc;
   std::int32_t story_id = 0, episode_type = 0, chapter_num = 0, drama_id = 0;
   static constexpr auto Fields() {
     return Members(
@@ -21,11 +21,11 @@ struct EpisodeInfo {
   }
 };
 
-/// The URL of a story package. `hash` is the MD5 digest of the file, `key` its encryption key if it is
-/// encrypted.
+/// The URL of a story package's manifest. `hash` identifies the version of the package. `key` is the
+/// manifest's encryption key if it is encrypted.
 struct DramaPackageInfo {
   std::int32_t drama_id = 0;
-  Text url, hash, key, version;
+  OptionalText url, hash, key, version;
   std::int32_t serial = 0;
   static constexpr auto Fields() {
     return Members(Field{"drama_id", &DramaPackageInfo::drama_id}, Field{"url", &DramaPackageInfo::url},
@@ -39,9 +39,9 @@ enum class DramaInfoKind : std::int32_t { Female = 1, Male = 2, Other = 3 };
 
 struct DramaInfo {
   std::int32_t drama_id = 0;
-  Text version;
+  OptionalText version;
   std::int32_t serial = 0;
-  Text title, package_name, comment, desc;
+  OptionalText title, package_name, comment, desc;
   std::int32_t drama_type_id = 0;
   DramaInfoKind sex{};
   List<EpisodeInfo> episode_list;
@@ -58,7 +58,7 @@ struct DramaInfo {
 
 struct DramaDataCommand {
   static constexpr std::string_view code = "020001";
-  Text drama_id;
+  OptionalText drama_id;
   static constexpr auto Fields() { return Members(Field{"drama_id", &DramaDataCommand::drama_id}); }
 };
 
@@ -74,7 +74,7 @@ struct DramaDataResponse {
 
 struct DramaManifestCommand {
   static constexpr std::string_view code = "020007";
-  Text drama_id, serial;
+  OptionalText drama_id, serial;
   static constexpr auto Fields() {
     return Members(Field{"drama_id", &DramaManifestCommand::drama_id},
                    Field{"serial", &DramaManifestCommand::serial});
@@ -97,7 +97,7 @@ struct DramaManifestResponse {
 struct ResourcesListCommand {
   static constexpr std::string_view code = "020002";
   std::int32_t drama_id = 0;
-  Text package_name;
+  OptionalText package_name;
   List<std::string> hash_list;
   static constexpr auto Fields() {
     return Members(Field{"drama_id", &ResourcesListCommand::drama_id},
@@ -112,7 +112,7 @@ struct ResourcesListRequest {
 };
 
 struct ResourceFileEntry {
-  Text url, extra, hash, key;
+  OptionalText url, extra, hash, key;
   std::int32_t sizeKb = 0;
   static constexpr auto FieldsAsArray() {
     return Members(&ResourceFileEntry::url, &ResourceFileEntry::extra, &ResourceFileEntry::hash,
@@ -129,7 +129,7 @@ struct ResourcesListResponse {
 
 struct DramaSearchCommand {
   static constexpr std::string_view code = "020005";
-  Text keyword;
+  OptionalText keyword;
   static constexpr auto Fields() { return Members(Field{"keyword", &DramaSearchCommand::keyword}); }
 };
 
@@ -140,9 +140,9 @@ struct DramaSearchRequest {
 
 struct DramaListEntry {
   std::int32_t drama_id = 0;
-  Text title, comment;
+  OptionalText title, comment;
   std::int32_t new_flg = 0;
-  Text package_name;
+  OptionalText package_name;
   static constexpr auto Fields() {
     return Members(Field{"drama_id", &DramaListEntry::drama_id}, Field{"title", &DramaListEntry::title},
                    Field{"comment", &DramaListEntry::comment}, Field{"new_flg", &DramaListEntry::new_flg},
@@ -162,7 +162,7 @@ struct DramaEpisodeRef {
 
 struct AppUrlCommand {
   static constexpr std::string_view code = "010003";
-  Text package_name;
+  OptionalText package_name;
   static constexpr auto Fields() { return Members(Field{"package_name", &AppUrlCommand::package_name}); }
 };
 
@@ -172,7 +172,7 @@ struct AppUrlRequest {
 };
 
 struct AppUrl {
-  Text url;
+  OptionalText url;
   static constexpr auto Fields() { return Members(Field{"url", &AppUrl::url}); }
 };
 

@@ -9,7 +9,7 @@ namespace Plotvane::Records {
 struct UserStatus {
   std::int32_t point = 0, ticket = 0, ruby = 0, lang = 0, free_ticket_time_stamp = 0,
                video_bonus_time_stamp = 0;
-  Text email, identifier;
+  OptionalText email, identifier;
   static constexpr auto Fields() {
     return Members(Field{"point", &UserStatus::point}, Field{"ticket", &UserStatus::ticket},
                    Field{"ruby", &UserStatus::ruby}, Field{"lang", &UserStatus::lang},
@@ -39,7 +39,7 @@ struct EmptyResponse {};
 /// Sends collected analytics events. `json` has the form {"list":[...]}.
 struct AnalyticsCommand {
   static constexpr std::string_view code = "011002";
-  Text json;
+  OptionalText json;
   static constexpr auto Fields() { return Members(Field{"json", &AnalyticsCommand::json}); }
 };
 

@@ -18,7 +18,7 @@
 namespace Plotvane::Records {
 
 /// A string, or null. The server distinguishes null from an empty string.
-using Text = std::optional<std::string>;
+using OptionalText = std::optional<std::string>;
 
 /// A list, or null. Its elements can also be null: `NonNullElements` removes those.
 template <class T>

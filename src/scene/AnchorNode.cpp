@@ -37,8 +37,8 @@ Vec2 AnchorNode::GetWorldPosition() const {
 
 float AnchorNode::GetWorldScale() const {
   if (!layer) return 1;
-  const Affine toWorld = ToWorld(*layer);
-  return std::hypot(toWorld.a, toWorld.b);
+  const Affine anchorToWorld = ToWorld(*layer);
+  return std::hypot(anchorToWorld.a, anchorToWorld.b);
 }
 
 }  // namespace Plotvane::Scene2DNodes

@@ -69,7 +69,7 @@ RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLa
       if (node->layer == &layer) node->Draw(painter, layer, node->parent->ToWorld(layer));
     }
   }
-  if (!canDrawDirectly) SceneSnapshot::Fill(graphics, image, canvas);
+  if (!canDrawDirectly) SceneSnapshot::CopyImage(graphics, canvas, image);
   return image;
 }
 
@@ -111,10 +111,10 @@ void Imposter::SetProgress(float progress) {
     layerImage.material.Set(progressProperty, std::clamp(progress, 0.0F, 1.0F));
 }
 
-void Imposter::Draw(Painter& painter, const SceneLayer& layer, const Affine& toWorld) const {
+void Imposter::Draw(Painter& painter, const SceneLayer& layer, const Affine& layerToWorld) const {
   for (const LayerImage& layerImage : layerImages) {
     if (layerImage.layer == &layer)
-      painter.DrawQuad(layerImage.material, layerImage.image, toWorld, layerImage.area);
+      painter.DrawQuad(layerImage.material, layerImage.image, layerToWorld, layerImage.area);
   }
 }
 

@@ -23,7 +23,7 @@ class Imposter {
 
   /// 0: the object is invisible; 1: it is completely visible.
   void SetProgress(float progress);
-  void Draw(Painter& painter, const SceneLayer& layer, const Affine& toWorld) const;
+  void Draw(Painter& painter, const SceneLayer& layer, const Affine& layerToWorld) const;
 
  private:
   /// Image of the object's nodes on one layer.

@@ -30,16 +30,19 @@ bool LiveUpdate::CanStart() const {
   return !isLoading && !scene->services.engine.IsPreparing();
 }
 
+// Replaces the descriptions of the scene and updates the objects of the current state.
 void LiveUpdate::StartPendingUpdate() {
   NodeDescriptions descriptions = std::move(*pendingDescriptions);
   pendingDescriptions.reset();
   currentCallbacks = std::exchange(pendingCallbacks, {});
-  if (!scene->Layout()) return NotifyFinished();
+  if (!scene->HasLayout()) return NotifyFinished();
 
   scene->SetDescriptions(std::move(descriptions));
   std::vector<ObjectChange> changes = UpdateInPlace();
-  const bool hasStateStarted = resources != nullptr;
-  if (hasStateStarted) {
+  // Before the first state starts, there are no objects to rebuild. The state will create them from the new
+  // descriptions.
+  const bool hasCurrentState = stateResources != nullptr;
+  if (hasCurrentState) {
     LoadAndRebuild(std::move(changes));
   } else {
     NotifyFinished();
@@ -54,9 +57,9 @@ void LiveUpdate::Cancel() {
 
 void LiveUpdate::SetState(const CommandList& newCommands, IResources& newResources) {
   // A replay starts the same state again, so its commands and resources are unchanged.
-  if (resources == &newResources) return;
-  commands = newCommands;
-  resources = dynamic_cast<ResourceSet*>(&newResources);
+  if (stateResources == &newResources) return;
+  stateCommands = newCommands;
+  stateResources = dynamic_cast<ResourceSet*>(&newResources);
   if (!loadToken) return;
   // An update was still loading files. It needn't rebuild any objects: the new state builds them from the new
   // descriptions.
@@ -64,8 +67,8 @@ void LiveUpdate::SetState(const CommandList& newCommands, IResources& newResourc
   NotifyFinished();
 }
 
-// Updates the objects whose nodes can be kept, for example because they were only moved. Returns the other
-// objects, which must be rebuilt.
+// Updates the objects whose nodes can be kept, for example because they were only moved. Returns the objects
+// that must be rebuilt. Objects that no longer have a description stay as they are.
 std::vector<LiveUpdate::ObjectChange> LiveUpdate::UpdateInPlace() {
   std::vector<ObjectChange> remaining;
   for (const auto& object : scene->Objects()) {
@@ -85,7 +88,7 @@ std::vector<LiveUpdate::ObjectChange> LiveUpdate::UpdateInPlace() {
 void LiveUpdate::LoadAndRebuild(std::vector<ObjectChange> changes) {
   // Request the files for all commands of the state, because later commands may also add objects whose
   // descriptions have changed.
-  CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(commands, resources); });
+  CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(stateCommands, stateResources); });
 
   loadToken = std::make_shared<char>();
   // The callback owns the pause lock: the story continues when the callback is destroyed.
@@ -94,7 +97,7 @@ void LiveUpdate::LoadAndRebuild(std::vector<ObjectChange> changes) {
     const bool isCanceled = token.expired();
     if (!isCanceled) FinishLoading(changes);
   };
-  resources->Load(std::move(onLoaded));
+  stateResources->Load(std::move(onLoaded));
 }
 
 void LiveUpdate::FinishLoading(const std::vector<ObjectChange>& changes) {
@@ -110,7 +113,7 @@ void LiveUpdate::Rebuild(const std::vector<ObjectChange>& changes) {
     SceneObject* object = scene->FindObject(change.objectID);
     // The object may have been removed or built from another description in the meantime.
     if (!object || object->description != change.previous) continue;
-    CatchAndLog("object", [&] { scene->Rebuild(*object, change.updated, *resources); });
+    CatchAndLog("object", [&] { scene->Rebuild(*object, change.updated, *stateResources); });
   }
 }
 

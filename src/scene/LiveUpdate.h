@@ -51,9 +51,9 @@ class LiveUpdate {
 
   std::shared_ptr<Scene> scene;
   const SceneCommands& sceneCommands;
-  /// Commands and resources of the current state.
-  CommandList commands;
-  ResourceSet* resources = nullptr;
+  CommandList stateCommands;
+  /// Null before the first state starts.
+  ResourceSet* stateResources = nullptr;
 
   std::optional<NodeDescriptions> pendingDescriptions;
   /// The `onFinish` callbacks of the pending update and of the updates that it has replaced.

@@ -48,6 +48,8 @@ class Node {
   /// Sets the combined tint of a layer and the object. Called for the node's own layer or, if it has none,
   /// for every layer.
   virtual void ApplyLayerColor(const SceneLayer&, const Tint&) {}
+  /// Plays an animation from its start, at its normal speed.
+  void Play(const std::string& animation) { Animate(animation, PlayFromStart); }
   /// Pass this as the `progress` of `Animate` to play the animation instead of showing a single pose.
   static constexpr float PlayFromStart = -1;
   /// Shows the pose of an animation at `progress`, from 0 to 1. With `PlayFromStart`, plays the animation
@@ -63,9 +65,9 @@ class Node {
   /// Whether the node must be drawn to a floating-point target, because its blend mode produces color values
   /// outside of 0 to 1.
   virtual bool NeedsFloatTarget() const { return false; }
-  /// Draws the node's content on the given layer. `toWorld` converts coordinates of the node's container to
-  /// world coordinates.
-  virtual void Draw(Painter&, const SceneLayer&, const Affine& /*toWorld*/) const {}
+  /// Draws the node's content on the given layer. `containerToWorld` converts coordinates of the node's
+  /// container to world coordinates.
+  virtual void Draw(Painter&, const SceneLayer&, const Affine& /*containerToWorld*/) const {}
 
   /// Calls `OnVisibilityChanged` if the visibility has changed since the last call.
   virtual void UpdateVisibility(bool isVisible) {

@@ -18,7 +18,7 @@ void Scene::SetLayout(Drama::Scene2DData newLayout) {
   for (const LayerDescription& description : layout->layers) {
     if (description.name.empty()) continue;
     SceneLayer& layer = layers.emplace_back(description.name);
-    // Treat values close to 1 as exactly 1.
+    // The influence is the parallax factor of the layer. Treat values close to 1 as exactly 1.
     if (std::abs(description.influence - 1) > 0.01F) layer.influence = description.influence;
   }
   camera = SceneCamera(layout->width, layout->height, std::move(layers));
@@ -75,9 +75,11 @@ SceneObject& Scene::CreateObject(const std::string& id) {
   return object;
 }
 
+// Resets an object that already exists, and shows it with the nodes that its description needs.
 void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
   const bool canReuseNodes = description && object.description == description;
   if (!canReuseNodes) object.root.Clear();
+  // Hide the reused nodes. `UpdateNodes` shows those that are still needed, which restarts them.
   object.root.HideAll();
   object.description = description;
   object.isAdded = true;
@@ -118,8 +120,8 @@ void Scene::BringToFront(SceneObject& object) {
   std::rotate(position, position + 1, drawOrder.end());
 }
 
-void Scene::AddObjectWithGeneratedID(const std::string& id, const NodeDescriptionPtr& description,
-                                     IResources& resources) {
+void Scene::CreateVisibleObject(const std::string& id, const NodeDescriptionPtr& description,
+                                IResources& resources) {
   if (FindObject(id) || objects.size() >= MaxObjects) return;
   SceneObject& object = CreateObject(id);
   object.root.SetActive(true);
@@ -155,10 +157,10 @@ bool Scene::NeedsFloatTarget() const {
 
 void Scene::Draw(Painter& painter) const {
   for (const SceneLayer& layer : camera.Layers()) {
-    const Affine toWorld = camera.ToWorld(layer);
+    const Affine layerToWorld = camera.ToWorld(layer);
     for (const SceneObject* object : drawOrder) {
-      if (object->root.IsActive()) object->root.Draw(painter, layer, toWorld);
-      if (object->imposter) object->imposter->Draw(painter, layer, toWorld);
+      if (object->root.IsActive()) object->root.Draw(painter, layer, layerToWorld);
+      if (object->imposter) object->imposter->Draw(painter, layer, layerToWorld);
     }
   }
 }

@@ -36,6 +36,7 @@ class Scene {
   void SetLayout(Drama::Scene2DData newLayout);
   /// Replaces the descriptions from which objects are built. Existing objects don't change.
   void SetDescriptions(std::vector<NodeDescriptionPtr> newDescriptions);
+  bool HasLayout() const { return layout.has_value(); }
   /// Returns null before the first call of `SetLayout`.
   const Drama::Scene2DData* Layout() const { return layout ? &*layout : nullptr; }
   /// Returns null if the layout has no description with this id.
@@ -52,18 +53,19 @@ class Scene {
   SceneObject* FindObject(const std::string& id) const;
   /// Creates a hidden object without nodes.
   SceneObject& CreateObject(const std::string& id);
-  /// Resets an object, builds it from the description and shows it in front of all others. Existing nodes are
-  /// reused if they were built from the same description.
+  /// Adds an object that `StartState` or `CreateObject` has created: resets it, builds it from the
+  /// description and shows it in front of all others. Existing nodes are reused if they were built from the
+  /// same description.
   void AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   /// Changes some variables of an object and updates its nodes.
   void SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources);
   /// Rebuilds an object's nodes from another description. The object keeps its position, variables and tint.
   void Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void BringToFront(SceneObject& object);
-  /// Adds an object for a command that doesn't specify an object id, such as `Particles`. Shows the object in
-  /// front of all others. Does nothing if the generated `id` is already in use.
-  void AddObjectWithGeneratedID(const std::string& id, const NodeDescriptionPtr& description,
-                                IResources& resources);
+  /// Creates an object and shows it in front of all others. Does nothing if the id is already in use. For
+  /// commands whose objects `StartState` doesn't create, such as `Particles`.
+  void CreateVisibleObject(const std::string& id, const NodeDescriptionPtr& description,
+                           IResources& resources);
 
   /// Applies the tints of all layers to the nodes of an object.
   void ApplyColor(SceneObject& object);

@@ -44,11 +44,11 @@ void Scene2D::RenderTo(const RenderTargetPtr& target) {
     painter.Clear({0, 0, 0, 1});
     if (isVisible) scene->Draw(painter);
   }
-  if (!canDrawDirectly) SceneSnapshot::Fill(graphics, target, canvas);
+  if (!canDrawDirectly) SceneSnapshot::CopyImage(graphics, canvas, target);
 }
 
 void Scene2D::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
-  if (!scene->Layout()) return;
+  if (!HasLayout()) return;
   sceneCommands.PrepareObjects(commands, &requests);
   for (const CommandPtr& command : commands) {
     if (const auto* transition = dynamic_cast<const Commands::Scene2D::ObjectTransition*>(command.get()))
@@ -57,11 +57,11 @@ void Scene2D::PrepareResources(const CommandList& commands, IResourceRequests& r
 }
 
 bool Scene2D::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-  return scene->Layout() && sceneCommands.Apply(timeline, command, resources);
+  return HasLayout() && sceneCommands.Apply(timeline, command, resources);
 }
 
 void Scene2D::OnStateStart(CommandTimeline&, const CommandList& commands, IResources& resources) {
-  if (!scene->Layout()) return;
+  if (!HasLayout()) return;
   scene->StartState(sceneCommands.PrepareObjects(commands, /*requests=*/nullptr));
   liveUpdate.SetState(commands, resources);
 }
@@ -122,13 +122,13 @@ bool Scene2D::OnInput(int x, int y, int screenWidth, int screenHeight) {
 
 std::unique_ptr<Engine::ModuleState> Scene2D::GetState() {
   auto state = std::make_unique<SavedState>();
-  if (scene->Layout()) state->descriptions = scene->Layout()->descriptions;
+  if (HasLayout()) state->descriptions = scene->Layout()->descriptions;
   return state;
 }
 
 void Scene2D::RestoreState(const Engine::ModuleState& state) {
   const auto* saved = dynamic_cast<const SavedState*>(&state);
-  if (saved && scene->Layout()) scene->SetDescriptions(saved->descriptions);
+  if (saved && HasLayout()) scene->SetDescriptions(saved->descriptions);
 }
 
 std::shared_ptr<Engine::Module> Scene2D::Clone() const {

@@ -41,13 +41,13 @@ class SceneCommands {
   template <class CommandType, class AddEntries>
   void RegisterTimelineEntries(AddEntries addEntries);
   template <class CommandType, class Effect>
-  void RegisterEvent(Effect effect);
+  void RegisterInstantEffect(Effect effect);
   template <class CommandType, class Effect>
-  void RegisterInterpolation(Effect effect, int order = 0);
+  void RegisterInterpolatedEffect(Effect effect, int order = 0);
   template <class CommandType, class Effect>
-  void RegisterContinuous(Effect effect, int order);
+  void RegisterContinuousEffect(Effect effect, int order);
   template <class CommandType>
-  void RegisterObjectWithGeneratedID(const char* idPrefix);
+  void RegisterObjectNamedAfterCommand(const char* idPrefix);
 
   std::shared_ptr<Scene> scene;
   CommandEffects effects;

@@ -37,7 +37,8 @@ RenderTargetPtr SceneSnapshot::Create(Graphics& graphics, int width, int height,
   return graphics.AcquireTarget(size.width, size.height, ChooseFormat(options, device));
 }
 
-void SceneSnapshot::Fill(Graphics& graphics, const RenderTargetPtr& target, const RenderTargetPtr& image) {
+void SceneSnapshot::CopyImage(Graphics& graphics, const RenderTargetPtr& image,
+                              const RenderTargetPtr& target) {
   const PixelFormat format = target->Format();
   const bool isCompact = format == PixelFormat::RGB565 || format == PixelFormat::ARGB4444;
   if (!isCompact) return graphics.Blit(image, target);

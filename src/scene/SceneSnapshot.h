@@ -27,7 +27,7 @@ struct SceneSnapshot {
 
   /// Copies a finished image to a render target that `Create` has returned. Don't draw a scene directly to a
   /// 16-bit target: each blended layer would add its own rounding error.
-  static void Fill(Graphics& graphics, const RenderTargetPtr& target, const RenderTargetPtr& image);
+  static void CopyImage(Graphics& graphics, const RenderTargetPtr& image, const RenderTargetPtr& target);
 
   /// Reduces the size to what the device supports. Keeps the aspect ratio.
   static Size LimitSize(Size requested, const Device& device);

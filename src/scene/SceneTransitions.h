@@ -36,7 +36,8 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   void Reset() override { overlays.clear(); }
 
  private:
-  /// The shader that fades out the snapshot of the previous scene, and its parameters.
+  /// The shader that fades out the snapshot of the previous scene, and its parameters. By default, a
+  /// cross-fade.
   struct TransitionEffect {
     std::string shader = "SceneTransition/Blend";
     std::vector<std::pair<PropertyId, MaterialValue>> values;

@@ -14,8 +14,9 @@ ShaderPtr FindAndWarmUp(Graphics& graphics, const std::string& name, ShaderLoade
 
 }  // namespace
 
-// Compiling the shader on the main thread would delay the next frames. A worker thread therefore compiles it
-// first. Repeating this on the main thread is fast, because the driver has cached the result.
+// Compiling the shader on the main thread would delay the next frames. A worker thread therefore uses the
+// shader first, which compiles it. Repeating this on the main thread is fast, because the driver has cached
+// the result.
 void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   Graphics& graphics = *media.graphics;
   const std::string& name = keyParts.front();
@@ -24,11 +25,14 @@ void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded
   const auto compileInBackground = [&graphics, name, warmUp = warmUp] {
     graphics.DrawInBackground([&](Graphics& background) { FindAndWarmUp(background, name, warmUp); });
   };
-  const auto finish = IfAlive([this, &graphics, name, onLoaded = std::move(onLoaded)] {
+  const auto finishOnMainThread = IfAlive([this, &graphics, name, onLoaded = std::move(onLoaded)] {
     value = FindAndWarmUp(graphics, name, warmUp);
     onLoaded();
   });
-  media.workers.Run(compileInBackground, [&media = media, finish] { media.QueueMainThreadWork(finish); });
+  const auto queueFinish = [&media = media, finishOnMainThread] {
+    media.QueueMainThreadWork(finishOnMainThread);
+  };
+  media.workers.Run(compileInBackground, /*onDone=*/queueFinish);
 }
 
 }  // namespace Plotvane

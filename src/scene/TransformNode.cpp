@@ -157,11 +157,12 @@ bool TransformNode::NeedsFloatTarget() const {
       children, [](const auto& child) { return child->IsActive() && child->NeedsFloatTarget(); });
 }
 
-void TransformNode::Draw(Painter& painter, const SceneLayer& drawnLayer, const Affine& toWorld) const {
-  const Affine childrenToWorld = toWorld * LocalTransform();
+void TransformNode::Draw(Painter& painter, const SceneLayer& drawnLayer,
+                         const Affine& containerToWorld) const {
+  const Affine nodeToWorld = containerToWorld * LocalTransform();
   for (const auto& child : children) {
     const bool isOnLayer = !child->layer || child->layer == &drawnLayer;
-    if (isOnLayer && child->IsActive()) child->Draw(painter, drawnLayer, childrenToWorld);
+    if (isOnLayer && child->IsActive()) child->Draw(painter, drawnLayer, nodeToWorld);
   }
 }
 

@@ -75,7 +75,7 @@ class TransformNode : public Node {
   bool HitTest(Vec2 point) override;
   void Update(float seconds) override;
   bool NeedsFloatTarget() const override;
-  void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
+  void Draw(Painter&, const SceneLayer&, const Affine& containerToWorld) const override;
   void UpdateVisibility(bool isVisible) override;
 
  protected:

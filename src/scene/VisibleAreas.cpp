@@ -78,11 +78,12 @@ Affine TransformOf(const Placement& placement) {
 /// object's current variant.
 void AddAnchorTransforms(std::vector<Affine>& transforms, const Scene& scene, const std::string& anchorID,
                          const NodeDescriptionPtr& description, const ObjectVariables& variables) {
-  const auto addAnchor = [&](const NodeDescription& node, const Affine& toObject) {
+  const auto addAnchor = [&](const NodeDescription& node, const Affine& containerToObject) {
     const auto* anchor = dynamic_cast<const Scene2DNodes::AnchorNode::Description*>(&node);
     if (!anchor || anchor->id != anchorID) return;
-    const Affine transform = toObject * TransformOf({anchor->x, anchor->y, anchor->scale});
-    if (std::ranges::find(transforms, transform) == transforms.end()) transforms.push_back(transform);
+    const Affine anchorToObject = containerToObject * TransformOf({anchor->x, anchor->y, anchor->scale});
+    const bool isNew = std::ranges::find(transforms, anchorToObject) == transforms.end();
+    if (isNew) transforms.push_back(anchorToObject);
   };
   scene.factories.VisitDescriptions(description, variables, addAnchor);
 }
@@ -128,11 +129,11 @@ void AddCameraTargetPlacements(Movements& movements, const Scene& scene, const C
     if (transforms.empty()) movements.camera.isUnpredictable = true;
 
     for (const Placement& objectPlacement : objectPath.placements) {
-      for (const Affine& transform : transforms) {
-        const Affine toScene = TransformOf(objectPlacement) * transform;
-        movements.camera.placements.push_back({.x = toScene.x - scene.camera.DesignWidth() / 2,
-                                               .y = toScene.y - scene.camera.DesignHeight() / 2,
-                                               .scale = std::hypot(toScene.a, toScene.b)});
+      for (const Affine& targetToObject : transforms) {
+        const Affine targetToScene = TransformOf(objectPlacement) * targetToObject;
+        movements.camera.placements.push_back({.x = targetToScene.x - scene.camera.DesignWidth() / 2,
+                                               .y = targetToScene.y - scene.camera.DesignHeight() / 2,
+                                               .scale = std::hypot(targetToScene.a, targetToScene.b)});
       }
     }
   }
@@ -201,12 +202,13 @@ AreaByLayer FindLayerAreas(const Scene& scene, const std::vector<Placement>& cam
 }
 
 /// For each layer, returns the area that is visible at any of the object's placements, in object coordinates.
+/// Returns no areas if they can't be determined: the whole object then counts as visible.
 AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Placement>& objectPlacements) {
   AreaByLayer areas;
   for (const Placement& placement : objectPlacements) {
-    const auto toObject = TransformOf(placement).Inverse();
-    if (!toObject) return {};
-    for (const auto& [layer, area] : layerAreas) AddArea(areas, layer, toObject->Bounds(area));
+    const auto layerToObject = TransformOf(placement).Inverse();
+    if (!layerToObject) return {};
+    for (const auto& [layer, area] : layerAreas) AddArea(areas, layer, layerToObject->Bounds(area));
   }
   return areas;
 }
@@ -214,35 +216,36 @@ AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Pla
 }  // namespace
 
 // Predicts which parts of the scene can become visible while the commands run. Checks every position to which
-// the commands move the camera and the objects. If a movement can't be predicted, everything counts as
-// visible.
+// the commands move the camera and the objects. If the movement of an object can't be predicted, the whole
+// object counts as visible; for the camera, the whole scene does.
 VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& commands) {
   Movements movements;
   for (const CommandPtr& command : commands) AddMovement(movements, command.get());
   AddCameraTargetPlacements(movements, scene, commands);
 
-  VisibleAreas result;
+  VisibleAreas result;  // where it has no areas, everything counts as visible
   result.maxPixelsPerUnit = FindMaxPixelsPerUnit(scene, movements);
   if (!movements.camera.isUnpredictable)
     result.layerAreas = FindLayerAreas(scene, movements.camera.placements, commands);
   for (const auto& [objectID, path] : movements.objects) {
-    // If no areas are added, the whole object counts as visible.
     AreaByLayer& areas = result.objectAreas[objectID];
     if (!path.isUnpredictable) areas = FindObjectAreas(result.layerAreas, path.placements);
   }
   return result;
 }
 
+// Returns how large an image appears on the screen, and which part of it is visible. The image lies in a
+// container, and the container in the object.
 ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const std::string& layer,
-                                           const Affine& toObject, const Rect& imageArea) const {
-  const float pixelsPerUnit = maxPixelsPerUnit * std::hypot(toObject.a, toObject.b);
+                                           const Affine& containerToObject, const Rect& imageArea) const {
+  const float pixelsPerUnit = maxPixelsPerUnit * std::hypot(containerToObject.a, containerToObject.b);
   ImageVisibility visibility;
   visibility.sizeOnScreen = {std::abs(imageArea.width) * pixelsPerUnit,
                              std::abs(imageArea.height) * pixelsPerUnit};
 
   // In the image's own coordinates, its lower left corner is (0, 0) and its upper right corner is (1, 1).
   const Affine imageToContainer{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
-  const std::optional<Affine> objectToImage = (toObject * imageToContainer).Inverse();
+  const std::optional<Affine> objectToImage = (containerToObject * imageToContainer).Inverse();
   const Rect* visibleArea = FindVisibleArea(objectID, layer);
   if (visibleArea && objectToImage) visibility.area = objectToImage->Bounds(*visibleArea);
   return visibility;

@@ -5,7 +5,7 @@ namespace {
 
 // Names of placements (slots for ads), as configured at the ad networks.
 constexpr const char* VideoPlacement = "rewardedVideo";
-constexpr const char* WallPlacement = "OfferWall";
+constexpr const char* OfferwallPlacement = "OfferWall";
 
 constexpr double RetryDelaySeconds = 600;
 
@@ -47,11 +47,11 @@ void RewardedVideoUnit::OnFinished(bool watched) {
 // --- Offerwall
 
 OfferwallUnit::OfferwallUnit(std::shared_ptr<OfferwallNetwork> network, std::string userId, OnResult onResult,
-                             OnResult onWallResult)
+                             OnResult onOfferwallResult)
     : AdUnit(std::move(onResult)),
       network(std::move(network)),
       userId(std::move(userId)),
-      onWallResult(std::move(onWallResult)) {
+      onOfferwallResult(std::move(onOfferwallResult)) {
   this->network->listener = this;
   if (this->network->IsConnected()) OnConnected();
 }
@@ -64,13 +64,13 @@ void OfferwallUnit::Show() {
   network->Request(VideoPlacement);
 }
 
-void OfferwallUnit::ShowWall() {
-  network->Request(WallPlacement);
+void OfferwallUnit::ShowOfferwall() {
+  network->Request(OfferwallPlacement);
 }
 
 void OfferwallUnit::OnRequestCompleted(const std::string& placement, bool hasContent) {
   if (!hasContent) return NotifyResult(placement, /*success=*/false);
-  if (placement == VideoPlacement || placement == WallPlacement) network->ShowContent(placement);
+  if (placement == VideoPlacement || placement == OfferwallPlacement) network->ShowContent(placement);
 }
 
 void OfferwallUnit::OnVideoComplete(const std::string& placement) {
@@ -79,7 +79,7 @@ void OfferwallUnit::OnVideoComplete(const std::string& placement) {
 
 void OfferwallUnit::NotifyResult(const std::string& placement, bool success) {
   if (placement == VideoPlacement) onResult(success);
-  if (placement == WallPlacement) onWallResult(success);
+  if (placement == OfferwallPlacement) onOfferwallResult(success);
 }
 
 // --- Interstitials

@@ -51,15 +51,15 @@ class RewardedVideoUnit : public AdUnit, RewardedVideoNetwork::IListener {
 /// Shows the rewarded videos and the offerwall of an `OfferwallNetwork`.
 class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
  public:
-  /// `onResult` is called with true when a rewarded video has ended or was closed, and `onWallResult` when
-  /// the player closes the offerwall. Both are called with false if nothing can be shown.
+  /// `onResult` is called with true when a rewarded video has ended or was closed, and `onOfferwallResult`
+  /// when the player closes the offerwall. Both are called with false if nothing can be shown.
   OfferwallUnit(std::shared_ptr<OfferwallNetwork> network, std::string userId, OnResult onResult,
-                OnResult onWallResult);
+                OnResult onOfferwallResult);
   ~OfferwallUnit() override;
 
   bool IsReady() const override { return network->IsConnected(); }
   void Show() override;
-  void ShowWall();
+  void ShowOfferwall();
 
  private:
   void OnConnected() override { network->SetUserId(userId); }
@@ -70,12 +70,12 @@ class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
   void OnVideoError() override { onResult(false); }
   void OnEarnedCurrency() override { network->ShowEarnedCurrencyAlert(); }
   void OnRewardRequest(const std::string& requestId) override { network->CompleteRewardRequest(requestId); }
-  /// Calls `onResult` if the placement is the rewarded video, or `onWallResult` if it's the offerwall.
+  /// Calls `onResult` if the placement is the rewarded video, or `onOfferwallResult` if it's the offerwall.
   void NotifyResult(const std::string& placement, bool success);
 
   const std::shared_ptr<OfferwallNetwork> network;
   const std::string userId;
-  const OnResult onWallResult;
+  const OnResult onOfferwallResult;
 };
 
 /// Full-screen ads. The next ad is loaded as soon as the current one was watched or closed.

@@ -34,9 +34,9 @@ AdsManager::~AdsManager() {
 void AdsManager::CreateOfferwallUnit(const ExternalServices& externalServices,
                                      const ServiceSettings& settings, const std::string& userId) {
   if (!externalServices.offerwall || settings.offerwallKey.empty()) return;
-  const auto onWallResult = [this](bool success) { HandleOfferwallResult(success); };
-  auto unit = std::make_unique<OfferwallUnit>(externalServices.offerwall, userId,
-                                              CreateResultHandler(Network::OfferwallVideo), onWallResult);
+  const auto onOfferwallResult = [this](bool success) { HandleOfferwallResult(success); };
+  auto unit = std::make_unique<OfferwallUnit>(
+      externalServices.offerwall, userId, CreateResultHandler(Network::OfferwallVideo), onOfferwallResult);
   offerwall = unit.get();
   UnitOf(Network::OfferwallVideo) = std::move(unit);
 }
@@ -109,7 +109,7 @@ void AdsManager::ShowOfferwall(Action onSuccess, Action onFailure) {
   onOfferwallFailure = std::move(onFailure);
   if (!offerwall || !offerwall->IsReady()) return HandleOfferwallResult(/*success=*/false);
   crashData.SetAdNetwork(OfferwallCrashReportName);
-  offerwall->ShowWall();
+  offerwall->ShowOfferwall();
 }
 
 void AdsManager::HandleOfferwallResult(bool success) {

@@ -61,6 +61,7 @@ std::string JoinWithSemicolons(const std::vector<std::string>& values) {
 
 }  // namespace
 
+/// Reads the stored records, then starts the attribution service, push messages and the social login.
 AnalyticsService::AnalyticsService(Scheduler& scheduler, const LocalFileStore& files,
                                    const RecordTypes& types, const ExternalServices& externalServices,
                                    const ServiceSettings& settings, const std::string& applicationId,
@@ -228,7 +229,7 @@ void AnalyticsService::InitPushMessaging() {
   crashData.SetPushState(PushState::Initializing);
   const auto started = externalServices.pushMessaging->CheckDependencies(
       [this](const std::string& status) { HandlePushAvailability(status); });
-  if (!started) crashData.SetPushState("ex " + started.error().message);
+  if (!started) crashData.SetPushState(PushState::ErrorPrefix + started.error().message);
 }
 
 /// Starts receiving push messages if the device supports them. Crash reports contain the state of the
@@ -236,7 +237,7 @@ void AnalyticsService::InitPushMessaging() {
 void AnalyticsService::HandlePushAvailability(const std::string& status) {
   crashData.SetPushState(PushState::Checked);
   if (status != PushMessaging::Available) {
-    crashData.SetPushState("er " + status);
+    crashData.SetPushState(PushState::UnavailablePrefix + status);
     return Log::Error("Push messages aren't available on this device: " + status);
   }
   const auto onRegistered = [this] {

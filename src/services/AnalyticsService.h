@@ -16,7 +16,8 @@
 namespace Plotvane {
 
 /// Collects analytics records, and reports events to the attribution service, which determines how players
-/// found the game.
+/// found the game. Also subscribes to push messages, and gets the link that led a new player to the game from
+/// the social login service.
 ///
 /// Records are queued, and stored in the file "anl.dat", until a request to the server includes them and the
 /// server acknowledges them.

@@ -24,7 +24,9 @@ constexpr std::string_view Activating = "in", Activated = "pr", SigningIn = "au"
 namespace PushState {
 constexpr std::string_view Initializing = "in", Checked = "cw", Listening = "rd", TokenReceived = "tr",
                            Subscribed = "st";
-}
+/// Followed by the reason.
+constexpr const char *UnavailablePrefix = "er ", *ErrorPrefix = "ex ";
+}  // namespace PushState
 
 /// Adds information to crash reports: the player, and what the application is doing.
 class CrashReportMetadata {

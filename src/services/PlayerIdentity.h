@@ -19,6 +19,7 @@ class PlayerIdentity {
   PlayerIdentity(Settings& settings, const LocalFileStore& files, PlatformGameServices& gameServices,
                  std::string gameServicesId, CrashReportMetadata& crashData);
 
+  /// The name and the password of the player's account.
   const std::string uuid, guid;
 
   /// Stores the ids if they aren't stored yet. If it returns false, they couldn't be stored, and no account

@@ -22,10 +22,10 @@ void ApplyAttachment(const AttachmentChannel& channel, float time, const Outfit&
 }
 
 void AddOffsets(const DeformChannel::DeformKey& key, float weight, std::vector<Vec2>& deform) {
-  if (weight == 0 || key.first >= deform.size()) return;
-  const std::size_t count = std::min(key.offsets.size(), deform.size() - key.first);
+  if (weight == 0 || key.firstInfluence >= deform.size()) return;
+  const std::size_t count = std::min(key.offsets.size(), deform.size() - key.firstInfluence);
   for (std::size_t i = 0; i < count; ++i) {
-    Vec2& offset = deform[key.first + i];
+    Vec2& offset = deform[key.firstInfluence + i];
     offset = offset + key.offsets[i] * weight;
   }
 }

@@ -38,9 +38,9 @@ struct DeformChannel {
   /// A key with an offset for each vertex instead of a single value: `Key::value` isn't used. The easing
   /// curve goes from 0 (the offsets of this key) to 1 (those of the next key).
   struct DeformKey : Key {
-    /// `offsets[i]` moves the influence at index `first + i` of the attachment's shape. All other influences
-    /// stay in place.
-    std::size_t first = 0;
+    /// `offsets[i]` moves the influence at index `firstInfluence + i` of the attachment's shape. All other
+    /// influences stay in place.
+    std::size_t firstInfluence = 0;
     std::vector<Vec2> offsets;
   };
   int slot = 0;

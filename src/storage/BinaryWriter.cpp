@@ -270,8 +270,8 @@ Bytes Compress(Bytes body, BinarySerializer::Compression compression) {
 
 }  // namespace
 
-/// Serializes a value to a complete file: the header and the compressed body. Returns no value if the data
-/// has types that files can't contain.
+/// Serializes a value to a complete file: the header and the compressed body. Returns no value if the file
+/// format doesn't support the data's types.
 std::optional<Bytes> BinarySerializer::Write(const ValueType& type, const void* root,
                                              const WriteOptions& options) const try {
   std::optional<Bytes> body = BodyWriter(types, options.enumsAsStrings).Write(type, root);

@@ -66,8 +66,9 @@ std::size_t FindConcatenation(std::string_view text) {
   return text.npos;
 }
 
-/// Whether an operator was found and has an operand before it. `position`: the result of `find`.
-bool HasLeftOperand(std::size_t position) {
+/// Whether an operator was found and isn't at the start of the text, where it would have no left operand.
+/// `position`: the result of `find`, which can be npos.
+bool IsBinaryOperator(std::size_t position) {
   return position != std::string_view::npos && position > 0;
 }
 
@@ -106,12 +107,12 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
 
   // `||` has a lower precedence than `&&`, so the text is split there first.
   const std::size_t orPosition = text.find("||");
-  if (HasLeftOperand(orPosition)) {
+  if (IsBinaryOperator(orPosition)) {
     return EvaluateCondition(text.substr(0, orPosition)) ||
            EvaluateCondition(text.substr(orPosition + OperatorLength));
   }
   const std::size_t andPosition = text.find("&&");
-  if (HasLeftOperand(andPosition)) {
+  if (IsBinaryOperator(andPosition)) {
     return EvaluateCondition(text.substr(0, andPosition)) &&
            EvaluateCondition(text.substr(andPosition + OperatorLength));
   }
@@ -121,10 +122,10 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
 // Evaluates `a == b`, `a != b`, or a condition without these operators. The first operator splits the text.
 bool ExpressionEvaluator::EvaluateComparison(std::string_view text) const {
   const std::size_t equalPosition = text.find("=="), unequalPosition = text.find("!=");
-  const bool isComparison = HasLeftOperand(equalPosition) || HasLeftOperand(unequalPosition);
+  const bool isComparison = IsBinaryOperator(equalPosition) || IsBinaryOperator(unequalPosition);
   if (!isComparison) return EvaluateArithmeticCondition(text);
 
-  const bool isInequality = !HasLeftOperand(equalPosition) || unequalPosition < equalPosition;
+  const bool isInequality = !IsBinaryOperator(equalPosition) || unequalPosition < equalPosition;
   const std::size_t position = isInequality ? unequalPosition : equalPosition;
   const std::string left = EvaluateString(text.substr(0, position));
   const std::string right = EvaluateString(text.substr(position + OperatorLength));
@@ -201,7 +202,8 @@ int ExpressionEvaluator::GetInt(std::string_view name) const {
 bool ExpressionEvaluator::Execute(std::string_view text) {
   if (!IsWithinLengthLimit(text)) return false;
   const std::size_t equalSign = text.find('=');
-  if (HasLeftOperand(equalSign)) {
+  const bool isAssignment = IsBinaryOperator(equalSign);
+  if (isAssignment) {
     const std::string_view name = Trimmed(text.substr(0, equalSign));
     if (name.empty()) return false;
     variables[std::string(name)] = EvaluateString(text.substr(equalSign + 1));

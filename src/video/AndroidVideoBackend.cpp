@@ -14,12 +14,13 @@ constexpr const char* JavaClassName = "com.Quorin.nativevideoplayer.NativeVideoP
 
 }  // namespace
 
-/// The texture that shows the video. The render thread creates, updates and destroys it when the main thread
-/// sends a render event. These events carry only an integer, which identifies the texture.
-class AndroidVideoBackend::RenderTexture {
+/// The GL texture into which the frames of the video are copied. The render thread creates, updates and
+/// destroys it when the main thread sends a render event. These events carry only an integer, which
+/// identifies the texture.
+class AndroidVideoBackend::BlitTexture {
  public:
-  RenderTexture(std::shared_ptr<JavaObject> javaPlayer, const AndroidDevice::BlitLibrary& blitLibrary,
-                int width, int height)
+  BlitTexture(std::shared_ptr<JavaObject> javaPlayer, const AndroidDevice::BlitLibrary& blitLibrary,
+              int width, int height)
       : width(width), height(height), javaPlayer(std::move(javaPlayer)), blitLibrary(blitLibrary) {}
 
   const int width, height;
@@ -27,7 +28,7 @@ class AndroidVideoBackend::RenderTexture {
   std::atomic<int> glName = 0;
 
   /// Registers a texture for render events. Returns the id that identifies it there.
-  static int Register(std::shared_ptr<RenderTexture> texture) {
+  static int Register(std::shared_ptr<BlitTexture> texture) {
     std::lock_guard lock(registryMutex);
     registry.emplace(nextEventId, std::move(texture));
     return nextEventId++;
@@ -79,7 +80,7 @@ class AndroidVideoBackend::RenderTexture {
   }
 
   /// Returns null if the texture was destroyed.
-  static std::shared_ptr<RenderTexture> Find(int eventId) {
+  static std::shared_ptr<BlitTexture> Find(int eventId) {
     std::lock_guard lock(registryMutex);
     const auto found = registry.find(eventId);
     return found == registry.end() ? nullptr : found->second;
@@ -90,7 +91,7 @@ class AndroidVideoBackend::RenderTexture {
   void* blit = nullptr;
 
   /// All textures by their event id.
-  static inline std::map<int, std::shared_ptr<RenderTexture>> registry;
+  static inline std::map<int, std::shared_ptr<BlitTexture>> registry;
   static inline std::mutex registryMutex;
   static inline int nextEventId = 0;
 };
@@ -140,18 +141,24 @@ void AndroidVideoBackend::CallPlayer(const char* method) {
   }
 }
 
-/// Asks the render thread to create the texture, and in later frames to update it.
+/// Asks the render thread to create the GL texture when the player is ready, and in later frames to update
+/// it.
 void AndroidVideoBackend::Update(double) {
   if (!javaPlayer) return;
-  if (!renderTexture) {
-    if (IsPlayerReady()) RequestRenderTexture();
+  if (!blitTexture) {
+    if (IsPlayerReady()) RequestBlitTexture();
     return;
   }
-  const int glName = renderTexture->glName;  // 0 until the texture exists
-  if (!texture && glName >= 1)
-    texture =
-        graphics.WrapTexture(static_cast<unsigned>(glName), renderTexture->width, renderTexture->height);
-  device.IssueRenderEvent(&RenderTexture::OnRenderUpdate, eventId);
+  if (!texture) WrapBlitTexture();
+  // Render events are handled in order, so the GL texture exists when this one arrives.
+  device.IssueRenderEvent(&BlitTexture::OnRenderUpdate, eventId);
+}
+
+void AndroidVideoBackend::WrapBlitTexture() {
+  const int glName = blitTexture->glName;
+  const bool isCreated = glName >= 1;
+  if (!isCreated) return;
+  texture = graphics.WrapTexture(static_cast<unsigned>(glName), blitTexture->width, blitTexture->height);
 }
 
 bool AndroidVideoBackend::IsPlayerReady() {
@@ -164,17 +171,17 @@ bool AndroidVideoBackend::IsPlayerReady() {
   return isPlayerReady;
 }
 
-/// Asks the render thread to create the texture. Does nothing if the Java player doesn't know the size of the
-/// video yet.
-void AndroidVideoBackend::RequestRenderTexture() {
+/// Asks the render thread to create the GL texture. Does nothing if the Java player doesn't know the size of
+/// the video yet.
+void AndroidVideoBackend::RequestBlitTexture() {
   try {
     const int width = std::get<int>(javaPlayer->Call("getVideoWidth"));
     const int height = std::get<int>(javaPlayer->Call("getVideoHeight"));
     const bool isSizeKnown = width > 0 && height > 0;
     if (!isSizeKnown) return;
-    renderTexture = std::make_shared<RenderTexture>(javaPlayer, device.Blit(), width, height);
-    eventId = RenderTexture::Register(renderTexture);
-    device.IssueRenderEvent(&RenderTexture::OnRenderCreate, eventId);
+    blitTexture = std::make_shared<BlitTexture>(javaPlayer, device.Blit(), width, height);
+    eventId = BlitTexture::Register(blitTexture);
+    device.IssueRenderEvent(&BlitTexture::OnRenderCreate, eventId);
     Log::Info("Called to create Blit");
   } catch (const std::exception& error) {
     Log::Error(std::string("NativeVideoPlayer.Update ") + error.what());
@@ -182,17 +189,22 @@ void AndroidVideoBackend::RequestRenderTexture() {
 }
 
 void AndroidVideoBackend::Release() {
-  if (javaPlayer) {
-    try {
-      javaPlayer->Call("releaseVideo");
-    } catch (const std::exception& error) {
-      Log::Error(std::string("unable to release android video ") + error.what());
-    }
-    javaPlayer.reset();
-  }
+  ReleaseJavaPlayer();
   texture.reset();
-  if (renderTexture) device.IssueRenderEvent(&RenderTexture::OnRenderDestroy, eventId);
-  renderTexture.reset();
+  if (!blitTexture) return;
+  // Only the render thread can destroy the GL texture. Until then, the registry keeps the `BlitTexture`.
+  device.IssueRenderEvent(&BlitTexture::OnRenderDestroy, eventId);
+  blitTexture.reset();
+}
+
+void AndroidVideoBackend::ReleaseJavaPlayer() {
+  if (!javaPlayer) return;
+  try {
+    javaPlayer->Call("releaseVideo");
+  } catch (const std::exception& error) {
+    Log::Error(std::string("unable to release android video ") + error.what());
+  }
+  javaPlayer.reset();
 }
 
 }  // namespace Plotvane

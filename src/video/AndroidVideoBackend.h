@@ -32,7 +32,7 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   void Release() override;
 
  private:
-  class RenderTexture;
+  class BlitTexture;
 
   /// `loadMethod`: the method of the Java player that loads the video.
   bool Open(const char* loadMethod, JavaValue video, bool loop);
@@ -40,17 +40,20 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   void CallPlayer(const char* method);
   /// Whether the Java player has become ready. Once it has, it isn't asked again.
   bool IsPlayerReady();
-  /// Asks the render thread to create the texture if the Java player already knows the size of the video.
-  void RequestRenderTexture();
+  /// Asks the render thread to create the GL texture if the Java player already knows the size of the video.
+  void RequestBlitTexture();
+  /// Does nothing until the render thread has created the GL texture.
+  void WrapBlitTexture();
+  void ReleaseJavaPlayer();
 
   AndroidDevice& device;
   Graphics& graphics;
   std::shared_ptr<JavaObject> javaPlayer;
-  /// Shared with the render thread. Null until it is requested.
-  std::shared_ptr<RenderTexture> renderTexture;
-  /// Identifies `renderTexture` in render events.
+  /// The GL texture that receives the frames. Shared with the render thread. Null until it is requested.
+  std::shared_ptr<BlitTexture> blitTexture;
+  /// Identifies `blitTexture` in render events.
   int eventId = -1;
-  /// Wraps the texture of `renderTexture`. Null until the render thread has created it.
+  /// Makes the GL texture available for drawing. Null until the render thread has created it.
   TexturePtr texture;
   /// The latest result of `IsPlayerReady`.
   bool isPlayerReady = false;

@@ -38,8 +38,8 @@ bool EngineVideoBackend::LoadUrl(const std::string& url, bool loop) {
   if (!dependencies.http || !IsMp4(url)) return false;
   isReady = false;
   name = url;
-  const auto onResponse = [this, loop, weakAlive = std::weak_ptr(alive)](const HttpResponse& response) {
-    if (!weakAlive.expired()) OnDownloaded(response, loop);
+  const auto onResponse = [this, loop, weakToken = std::weak_ptr(aliveToken)](const HttpResponse& response) {
+    if (!weakToken.expired()) OnDownloaded(response, loop);
   };
   dependencies.http->Send({.url = url}, onResponse);
   return true;
@@ -95,7 +95,7 @@ void EngineVideoBackend::Fail(const std::string& reason) {
 }
 
 void EngineVideoBackend::Release() {
-  alive.reset();
+  aliveToken.reset();
   clip.reset();
   texture.reset();
 }

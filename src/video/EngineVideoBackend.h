@@ -40,7 +40,7 @@ class EngineVideoBackend : public NativeVideoPlayer::IBackend {
   float volume = 1;
   bool isReady = true;
   /// Reset when the backend is released, so that a download that ends later is ignored.
-  std::shared_ptr<bool> alive = std::make_shared<bool>(true);
+  std::shared_ptr<char> aliveToken = std::make_shared<char>();
 };
 
 }  // namespace Plotvane

@@ -16,6 +16,12 @@ void LogUnsupported(std::string_view operation, const NativeVideoPlayer::IBacken
             std::string(backend.TypeName()) + ", using fallback");
 }
 
+/// Ends a failed load: calls `onLoad` although there is no first frame, and returns false.
+bool FailLoading(const std::function<void()>& onLoad) {
+  if (onLoad) onLoad();
+  return false;
+}
+
 }  // namespace
 
 NativeVideoPlayer::~NativeVideoPlayer() {
@@ -23,16 +29,14 @@ NativeVideoPlayer::~NativeVideoPlayer() {
   Release();
 }
 
+/// Loads a local file or a URL. Without a path, there is nothing to load, and `onLoad` isn't called.
 bool NativeVideoPlayer::Load(const std::string& path, bool loop, std::function<void()> onLoad) {
   Release();
   isLooping = loop;
   if (path.empty()) return false;
-  std::unique_ptr<IBackend> loadingBackend = OpenBackend(path, loop);
-  if (!loadingBackend) {
-    if (onLoad) onLoad();
-    return false;
-  }
-  StartLoading(std::move(loadingBackend), std::move(onLoad));
+  std::unique_ptr<IBackend> newBackend = OpenBackend(path, loop);
+  if (!newBackend) return FailLoading(onLoad);
+  StartLoading(std::move(newBackend), std::move(onLoad));
   return true;
 }
 
@@ -55,10 +59,7 @@ std::unique_ptr<NativeVideoPlayer::IBackend> NativeVideoPlayer::OpenBackend(cons
 bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()> onLoad) {
   Release();
   isLooping = loop;
-  if (!bytes.data()) {
-    if (onLoad) onLoad();
-    return false;
-  }
+  if (!bytes.data()) return FailLoading(onLoad);
   auto newBackend = players.CreateSelectedBackend();
   if (newBackend->LoadData(bytes, loop)) {
     StartLoading(std::move(newBackend), std::move(onLoad));
@@ -74,13 +75,12 @@ bool NativeVideoPlayer::LoadFromTemporaryFile(ByteView bytes, bool loop, std::fu
   if (const auto file = StoreTemporaryClip(folder, bytes))
     return Load(file->native(), loop, std::move(onLoad));
   Log::Error("NativeVideoPlayer unable to copy a video to " + folder.native());
-  if (onLoad) onLoad();
-  return false;
+  return FailLoading(onLoad);
 }
 
 /// Takes over a backend that has begun to load a video. `Update` then waits for the first frame.
-void NativeVideoPlayer::StartLoading(std::unique_ptr<IBackend> loadingBackend, std::function<void()> onLoad) {
-  backend = std::move(loadingBackend);
+void NativeVideoPlayer::StartLoading(std::unique_ptr<IBackend> newBackend, std::function<void()> onLoad) {
+  backend = std::move(newBackend);
   ApplyVolume();
   isWaitingForFirstFrame = true;
   loadCallback = std::move(onLoad);

@@ -58,7 +58,7 @@ class NativeVideoPlayer {
   /// Creates a backend and loads the video. Returns null if that fails.
   std::unique_ptr<IBackend> OpenBackend(const std::string& path, bool loop);
   bool LoadFromTemporaryFile(ByteView bytes, bool loop, std::function<void()> onLoad);
-  void StartLoading(std::unique_ptr<IBackend> loadingBackend, std::function<void()> onLoad);
+  void StartLoading(std::unique_ptr<IBackend> newBackend, std::function<void()> onLoad);
   void ApplyVolume();
   void CallLoadCallback();
   void Update(double seconds);

@@ -11,12 +11,12 @@
 namespace Plotvane {
 namespace {
 
-bool HasContent(const std::filesystem::path& file, ByteView expected) {
+bool HasContent(const std::filesystem::path& file, ByteView expectedContent) {
   std::error_code error;
   const std::uintmax_t size = std::filesystem::file_size(file, error);
-  if (error || size != expected.size()) return false;
+  if (error || size != expectedContent.size()) return false;
   const auto content = Files::Read(file);
-  return content && std::ranges::equal(*content, expected);
+  return content && std::ranges::equal(*content, expectedContent);
 }
 
 void DeleteUnusedClips(const std::filesystem::path& folder) {

@@ -13,7 +13,8 @@ VideoPlayers::~VideoPlayers() {
   for (const PendingRelease& pending : pendingReleases) pending.backend->Release();
 }
 
-/// Selects the backend for this device: Android's player, libvlc or the application's own decoder.
+/// Initializes what all players share: selects the type of backend for this device. That is Android's player,
+/// libvlc or the application's own decoder.
 void VideoPlayers::StaticInit() {
   if (AndroidVideoBackend::IsAvailable(dependencies.android.get())) {
     Log::Info("NativeVideoPlayer: using Android implementation");

@@ -147,16 +147,17 @@ TEST_F(ApiClientTest, FailsWithServerStatusAndReportsErrors) {
 TEST_F(ApiClientTest, CallsHandlersForForcedUpdateAndMaintenance) {
   std::vector<std::string> handled;
   client.forceUpdateHandler = [&] { handled.push_back("update"); };
-  client.maintenanceHandler = [&](int endTime, const ApiClient::Text& linkEn, const ApiClient::Text& linkRu) {
+  client.maintenanceHandler = [&](int endTime, const ApiClient::OptionalText& linkEn,
+                                  const ApiClient::OptionalText& linkRu) {
     handled.push_back(std::to_string(endTime) + linkEn.value_or("-") + linkRu.value_or("-"));
   };
   server.InjectFault("api", "status", "3");
-  EXPECT_TRUE(AwaitFailure(client.GetUserStatus()).isHandled);
+  EXPECT_TRUE(AwaitFailure(client.GetUserStatus()).wasShownToPlayer);
   server.InjectFault("api", "status", "100", 2);
   server.InjectFault("api", "header", "X-MaintenanceTill: 1900000000");
   server.InjectFault("api", "header", "X-MaintenanceFb: here");
-  EXPECT_TRUE(AwaitFailure(client.GetUserStatus()).isHandled);
-  EXPECT_TRUE(AwaitFailure(client.GetUserStatus()).isHandled);
+  EXPECT_TRUE(AwaitFailure(client.GetUserStatus()).wasShownToPlayer);
+  EXPECT_TRUE(AwaitFailure(client.GetUserStatus()).wasShownToPlayer);
   EXPECT_THAT(handled, ElementsAre("update", "1900000000here-", "0--"));
 }
 

@@ -84,9 +84,9 @@ TEST_F(RefillTimerTest, NewStatusDoesNotCancelRequestInProgress) {
 TEST_F(RefillTimerTest, RetriesAfterOneMinuteIfRequestFails) {
   int requests = 0, tickets = 0;
   const auto fail = [](Scheduler& scheduler,
-                       bool isHandled) -> Task<Result<GameServiceRecords::TicketRefill>> {
+                       bool wasShownToPlayer) -> Task<Result<GameServiceRecords::TicketRefill>> {
     co_await scheduler.Seconds(30);
-    co_return tl::unexpected<Failure>({.message = "no response", .isHandled = isHandled});
+    co_return tl::unexpected<Failure>({.message = "no response", .wasShownToPlayer = wasShownToPlayer});
   };
   timer.requestRefill = [&] {
     ++requests;

@@ -43,7 +43,7 @@ TEST(SaveVersionsTest, LoadsOnlyVersionsOfSamePlayer) {
   for (const auto& [player, expectedNumber] : {std::pair("mia", 7), std::pair("tom", 0)}) {
     SaveVersions loaded(files, types);
     loaded.Load("en", player);
-    EXPECT_EQ(loaded.Get(seasonId).command_id, expectedNumber) << player;
+    EXPECT_EQ(loaded.GetLastSynced(seasonId).number, expectedNumber) << player;
   }
 }
 

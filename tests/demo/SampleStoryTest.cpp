@@ -149,7 +149,7 @@ class StoryExplorer : public NullUiHost, public Content::IListener {
     player.engine.RegisterModule(recorder, false, -200);
     player.content->SetUiHost(this);
     player.content->SetListener(this);
-    player.onSceneLayout = [this](const Drama::Scene2DData& layout) {
+    player.replaceScene = [this](const Drama::Scene2DData& layout) {
       for (const auto& description : layout.descriptions) describedObjects.insert(description->id);
       return nullptr;
     };

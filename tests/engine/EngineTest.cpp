@@ -130,6 +130,14 @@ TEST_F(EngineTest, SkipsStatesThatOnlyJumpToAnother) {
   EXPECT_THAT(module->TakeEvents(), IsEmpty()) << "it must not run during a pause";
 }
 
+TEST_F(EngineTest, StateThatOnlyJumpsKeepsItsModulesAlive) {
+  Play({State("branch", {Make<Commands::Jump>("jump", 0)})});
+  engine.Load({});
+  engine.UnregisterModule(*module);
+  const std::weak_ptr<RecordingModule> unregistered = std::exchange(module, nullptr);
+  EXPECT_FALSE(unregistered.expired()) << "events of the timeline refer to the module";
+}
+
 TEST_F(EngineTest, ContinuesWhenAllPauseLocksAreReleased) {
   Play({State("one", {Make("a", 0), Make("b", 1), Make("c", 2)}), State("two", {Make("d", 0)})});
   engine.Load({});

@@ -17,7 +17,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     emitter.particleSettings.componentID = "dot";
   }
   const ParticleBundle bundle(std::move(*read), atlas, nullptr);
-  for (const Emitter& emitter : bundle.emitters) {
+  for (const LoadedEmitter& emitter : bundle.emitters) {
     Random random(1);
     ParticleEffect effect(bundle, emitter, random);
     for (const float seconds : {0.0F, 0.02F, 0.6F}) effect.Update(seconds);

@@ -136,7 +136,7 @@ TEST_F(QuickTimeTest, RhythmGameRequiresWellTimedPresses) {
   rhythm->framePassColor.r = 0;
   /// Distance between the mark and the first frame that has not passed or failed yet.
   const auto nextDistance = [&] {
-    for (const RhythmGame::Frame& frame : CurrentGame<RhythmGame>().frames) {
+    for (const RhythmGame::PictureFrame& frame : CurrentGame<RhythmGame>().frames) {
       if (frame.outcome == Outcome::Pending) return frame.x - rhythm->markX;
     }
     return 1000.f;

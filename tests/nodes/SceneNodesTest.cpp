@@ -277,6 +277,16 @@ TEST_F(SceneNodesTest, RestartsNonLoopingSequenceWhenItsObjectIsUpdated) {
   ExpectPixels({{10, 10, Red}});
 }
 
+TEST_F(SceneNodesTest, LoopingSequenceHasNoGapDespiteRoundingErrors) {
+  SequenceNode::Description description;
+  description.frames = {{Box("only", "near", {0, 0, 20, 20}), 0.09F}};
+  SequenceNode sequence(description);
+  Node& child = sequence.AddChild(std::make_unique<Node>());
+  child.id = "only";
+  sequence.Update(18);  // 200 repetitions, except for a rounding error
+  EXPECT_TRUE(child.IsActive());
+}
+
 TEST_F(SceneNodesTest, LoadsImagesOfVariantWhoseConditionIsTrue) {
   AddImage("red.png", 4, 4, [](int, int) { return Red; });
   AddImage("green.png", 4, 4, [](int, int) { return Green; });

@@ -259,7 +259,7 @@ TEST(ParticleEffectTest, PlaysAnimationFramesInAlphabeticalOrder) {
                     "", atlas);
     std::vector<float> frames;
     for (const float seconds : {0.05F, 0.1F, 0.1F, 0.1F})
-      frames.push_back(test.RunFrames({seconds}).at(0).Sprite().frame.x);
+      frames.push_back(test.RunFrames({seconds}).at(0).Sprite().atlasArea.x);
     return frames;
   };
   EXPECT_THAT(playAnimation("false"), ElementsAre(1, 10, 2, 2));

@@ -45,7 +45,7 @@ TEST(Records, EncodesAndDecodesLoginRecords) {
           .dramaCatalog = DramaCatalog{},
           .dramaInfo = DramaInfo{},
           .newsMessage = NewsMessage{},
-          .constants = Pairs<Text>{{"k31", "t31"}},
+          .constants = Pairs<OptionalText>{{"k31", "t31"}},
           .minigameStatus =
               MinigameStatus{.game = "t33", .badge = true, .is_available = true, .available_at = 36},
           .deepLinkBonus = DeepLinkBonus{.deeplink = std::nullopt},

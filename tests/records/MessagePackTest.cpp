@@ -65,8 +65,8 @@ TEST(MessagePack, WritesLongTextsListsAndMaps) {
   }
   std::string nils;
   for (int i = 0; i < 16; ++i) nils += "C0";
-  CheckRoundTrip("DC0010" + nils, List<std::string>{std::vector<Text>(16)});
-  Dict<Text> map = Pairs<Text>{};
+  CheckRoundTrip("DC0010" + nils, List<std::string>{std::vector<OptionalText>(16)});
+  Dict<OptionalText> map = Pairs<OptionalText>{};
   std::string entries;
   for (char c = 'a'; c < 'a' + 16; ++c) {
     map->emplace_back(std::string(1, c), std::nullopt);

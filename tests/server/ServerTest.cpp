@@ -116,8 +116,8 @@ TEST_F(GameTest, RefusesCommandsWithoutCatalogEntry) {
   Account account;
   std::vector<std::pair<std::string, Bytes>> responses;
   const CommandContext context{*game, account, "010003", {}, responses};
-  EXPECT_FALSE(context.ReadCatalog<Records::Pairs<Records::Text>>("links").empty());
-  EXPECT_THROW(context.ReadCatalog<Records::Pairs<Records::Text>>("missing entry"), CommandRefused);
+  EXPECT_FALSE(context.ReadCatalog<Records::Pairs<Records::OptionalText>>("links").empty());
+  EXPECT_THROW(context.ReadCatalog<Records::Pairs<Records::OptionalText>>("missing entry"), CommandRefused);
 }
 
 TEST(StoryFilesTest, IgnoresSymlinksToFilesOutsideFolder) {

@@ -63,7 +63,7 @@ void FillWithSamples(MenuUI& menu, Graphics& graphics) {
     products.push_back({.tab = ShopUI::Tab::Exchange,
                         .isTicket = amount > 1,
                         .priceText = std::to_string(amount * 100) + " pt",
-                        .paidWith = ShopUI::Currency::Point,
+                        .currency = ShopUI::Currency::Point,
                         .amount = amount});
   }
   menu.Shop().SetProducts(products);

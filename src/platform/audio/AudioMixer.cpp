@@ -228,7 +228,7 @@ struct AudioMixer::State {
 
   /// Renders the next milliseconds of a voice, which fade to silence, and adds them to `fadeOuts`. Must be
   /// called before the voice is removed or paused: otherwise its abrupt end would be heard as a click.
-  void FadeOut(const AudioSource::Channel& channel, Voice& voice) {
+  void RenderFadeOut(const AudioSource::Channel& channel, Voice& voice) {
     if (channel.isPaused || !voice.HasStarted()) return;
     const auto frames = static_cast<std::size_t>(fadeFrames);
     std::fill_n(channelOutput.begin(), frames, Frame{});
@@ -246,7 +246,7 @@ struct AudioMixer::State {
   /// Stops the clip of a channel with a fade-out. Returns its voice, which may be null: it must be destroyed
   /// after the mutex is unlocked.
   VoicePtr StopClip(AudioSource::Channel& channel) {
-    if (channel.voice) FadeOut(channel, *channel.voice);
+    if (channel.voice) RenderFadeOut(channel, *channel.voice);
     return std::move(channel.voice);
   }
 
@@ -299,6 +299,8 @@ void AudioMixer::SetMasterLevel(float decibels) {
   state->master.MoveTo(std::pow(10.0f, decibels / 20), state->volumeRampFrames);
 }
 
+// Stops all playbacks of the clip. Their fade-outs are rendered in advance, so that the voices can be removed
+// immediately.
 void AudioMixer::RemoveClip(const AudioClip& clip) {
   // Declared before the lock, so that the voices and clips are destroyed after it is released.
   std::vector<VoicePtr> removedVoices;
@@ -307,7 +309,7 @@ void AudioMixer::RemoveClip(const AudioClip& clip) {
   const auto playsClip = [&](const Voice& voice) { return &voice.Clip() == &clip; };
   for (AudioSource::Channel* channel : state->channels) {
     for (VoicePtr& oneShot : ExtractVoices(channel->oneShots, playsClip)) {
-      state->FadeOut(*channel, *oneShot);
+      state->RenderFadeOut(*channel, *oneShot);
       removedVoices.push_back(std::move(oneShot));
     }
     if (channel->clip.get() == &clip) {
@@ -385,7 +387,7 @@ void AudioSource::Play() {
       std::make_unique<Voice>(channel->clip, std::move(reader), mixer.sampleRate, channel->startPosition);
   voice->FadeIn(mixer.state->fadeFrames);
   const std::lock_guard lock(mixer.state->mutex);
-  channel->voice.swap(voice);
+  channel->voice.swap(voice);  // the previous voice is destroyed after the lock is released
   channel->startPosition = 0;
 }
 
@@ -395,7 +397,7 @@ void AudioSource::Stop() {
   const std::lock_guard lock(mixer.state->mutex);
   stoppedVoices.swap(channel->oneShots);
   if (channel->voice) stoppedVoices.push_back(std::move(channel->voice));
-  for (const VoicePtr& voice : stoppedVoices) mixer.state->FadeOut(*channel, *voice);
+  for (const VoicePtr& voice : stoppedVoices) mixer.state->RenderFadeOut(*channel, *voice);
   channel->startPosition = 0;
 }
 
@@ -408,7 +410,7 @@ void AudioSource::SetPaused(bool paused) {
   const std::lock_guard lock(mixer.state->mutex);
   if (channel->isPaused == paused) return;
   if (paused) {
-    channel->ForEachVoice([&](Voice& voice) { mixer.state->FadeOut(*channel, voice); });
+    channel->ForEachVoice([&](Voice& voice) { mixer.state->RenderFadeOut(*channel, voice); });
   } else {
     channel->ForEachVoice([&](Voice& voice) { voice.FadeIn(mixer.state->fadeFrames); });
   }
@@ -443,7 +445,8 @@ void AudioSource::SetPosition(std::int64_t frame) {
   {
     const std::lock_guard lock(mixer.state->mutex);
     previousVoice = mixer.state->StopClip(*channel);
-    channel->startPosition = std::clamp<std::int64_t>(frame, 0, channel->clip->Frames() - 1);
+    const std::int64_t lastFrame = std::max<std::int64_t>(0, channel->clip->Frames() - 1);
+    channel->startPosition = std::clamp<std::int64_t>(frame, 0, lastFrame);
   }
   if (wasPlaying) Play();
 }

@@ -108,7 +108,8 @@ void Graphics::CreateVertexBuffers() {
     GLint floatCount;
     std::size_t offset;
   };
-  // In the order of `VertexAttributes` in ShaderProgram.cpp.
+  // In the order of `VertexAttributes` in ShaderProgram.cpp. Each shader defines what the extra attributes
+  // mean.
   constexpr Attribute attributes[] = {{2, offsetof(Vertex, position)},
                                       {2, offsetof(Vertex, uv)},
                                       {4, offsetof(Vertex, color)},
@@ -300,7 +301,7 @@ void Graphics::CopyToWindow(const RenderTargetPtr& source) {
 Image Graphics::ReadPixels(const RenderTarget& target, int x, int y, int width, int height) {
   FlushDrawCalls();
   Image image{.width = width, .height = height};
-  image.pixels.resize(ImageBytes(PixelFormat::RGBA8, width, height, 1));
+  image.pixels.resize(ImageBytes(image.format, width, height, /*mipLevels=*/1));
   glBindFramebuffer(GL_FRAMEBUFFER, target.framebuffer);
   glPixelStorei(GL_PACK_ALIGNMENT, 1);
   if (target.format != PixelFormat::RGBA16F) {

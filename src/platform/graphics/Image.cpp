@@ -73,9 +73,9 @@ std::size_t MipLevelBytes(PixelFormat format, int width, int height) {
          static_cast<std::size_t>(info.blockBytes);
 }
 
-std::size_t ImageBytes(PixelFormat format, int width, int height, int levels) {
+std::size_t ImageBytes(PixelFormat format, int width, int height, int mipLevels) {
   std::size_t sum = 0;
-  for (int level = 0; level < std::min(levels, MaxMipLevels); ++level) {
+  for (int level = 0; level < std::min(mipLevels, MaxMipLevels); ++level) {
     sum += MipLevelBytes(format, width, height);
     width = std::max(1, width / 2);
     height = std::max(1, height / 2);

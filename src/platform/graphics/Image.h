@@ -55,7 +55,7 @@ struct Image {
 std::size_t MipLevelBytes(PixelFormat format, int width, int height);
 
 /// Size of an image in bytes, including all its mip levels.
-std::size_t ImageBytes(PixelFormat format, int width, int height, int levels);
+std::size_t ImageBytes(PixelFormat format, int width, int height, int mipLevels);
 
 /// Whether the image isn't empty and `pixels` has the size that follows from the other fields.
 bool IsComplete(const Image& image);

@@ -86,7 +86,7 @@ std::vector<CellRect> FindRects(const CellGrid& grid, const auto& isWanted) {
       } else {
         ++below->top;
       }
-      left = right;
+      left = right;  // the cell at `right` isn't wanted
     }
   }
   return rects;
@@ -127,27 +127,26 @@ ImageCoverage AnalyzeAlpha(const Image& image) {
 // Finds the opaque and translucent areas of an image, so that empty areas aren't drawn and opaque ones aren't
 // blended. An image that can't be analyzed counts as translucent.
 ImageCoverage ImageCoverage::Analyze(const Image& image) {
-  const std::vector<Area> wholeImage{{{0, 0}, {1, 1}}};
-  const ImageCoverage allOpaque{wholeImage, {}}, allTranslucent{{}, wholeImage};
+  constexpr Area WholeImage{{0, 0}, {1, 1}};
   switch (image.format) {
     case PixelFormat::RGB8:
     case PixelFormat::RGB565:
     case PixelFormat::ETC1:
     case PixelFormat::ETC2RGB:
-      return allOpaque;
+      return {.opaque = {WholeImage}, .translucent = {}};
     case PixelFormat::RGBA8:
     case PixelFormat::BGRA8:
       break;
     default:
-      return allTranslucent;
+      return Unknown();
   }
   // Smaller mip levels average several texels, so areas that are opaque at full size may be translucent
   // there.
   const bool hasMipmaps = image.mipLevels > 1 || image.generateMipmaps;
-  if (hasMipmaps || !IsComplete(image)) return allTranslucent;
+  if (hasMipmaps || !IsComplete(image)) return Unknown();
 
   ImageCoverage coverage = AnalyzeAlpha(image);
-  if (coverage.opaque.size() + coverage.translucent.size() > MaxAreas) return allTranslucent;
+  if (coverage.opaque.size() + coverage.translucent.size() > MaxAreas) return Unknown();
   return coverage;
 }
 

@@ -21,9 +21,13 @@ struct ImageCoverage {
   /// All other areas that aren't completely transparent.
   std::vector<Area> translucent{{{0, 0}, {1, 1}}};
 
+  /// For an image that wasn't analyzed: all of it may be translucent.
+  static ImageCoverage Unknown() { return {}; }
   /// Finds the areas of an image. An area counts as opaque or transparent only if the texels around it are,
   /// too: texture filtering blends them with those at its edge.
   static ImageCoverage Analyze(const Image& image);
+
+  bool NeedsBlending() const { return !translucent.empty(); }
 };
 
 }  // namespace Plotvane

@@ -11,6 +11,7 @@ namespace Plotvane {
 
 namespace {
 
+/// Limits the number of files that a shader consists of, including its main file.
 constexpr std::size_t MaxFiles = 16;
 /// A variant of a shader is a bit mask with one bit for each keyword.
 constexpr std::size_t MaxKeywords = 32;
@@ -48,12 +49,12 @@ void Shader::AddFile(std::size_t fileIndex, const std::string& content, const Re
   for (std::string line; std::getline(lines, line);) {
     ++lineNumber;
     const std::string includedFile = ParseInclude(line);
-    if (!includedFile.empty() && files.size() < MaxFiles) {
-      AddIncludedFile(includedFile, readFile);
-      source += LineDirective(lineNumber + 1, fileIndex);
-    } else {
+    if (includedFile.empty()) {
       ParseDeclaration(line);
       source += line + "\n";
+    } else {
+      AddIncludedFile(includedFile, readFile);
+      source += LineDirective(lineNumber + 1, fileIndex);
     }
   }
 }
@@ -61,6 +62,11 @@ void Shader::AddFile(std::size_t fileIndex, const std::string& content, const Re
 void Shader::AddIncludedFile(const std::string& name, const ReadFile& readFile) {
   const bool isAlreadyIncluded = std::ranges::find(files, name) != files.end();
   if (isAlreadyIncluded) return;
+  if (files.size() == MaxFiles) {
+    // The compiler reports this message together with the position of the "#include" line.
+    source += "#error A shader can have at most " + std::to_string(MaxFiles) + " files\n";
+    return;
+  }
   files.push_back(name);
   AddFile(files.size() - 1, readFile(name), readFile);
 }

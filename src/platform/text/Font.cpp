@@ -222,7 +222,7 @@ void Font::Shape(std::string_view text, float size, std::vector<ShapedGlyph>& gl
   std::size_t runBegin = 0, runFace = 0;
   std::size_t characterBegin = 0;
   for (const char32_t character : ToUtf32(text)) {
-    // A character that no face has stays in the current run.
+    // If no face has the character, it stays in the current run.
     const std::size_t face = FindFace(character).value_or(runFace);
     if (face != runFace) {
       ShapeRun(text, runBegin, characterBegin, runFace, size, glyphs);

@@ -79,6 +79,12 @@ Edges Attribute::AsEdges() const {
   throw AttributeError("expected one, two or four numbers");
 }
 
+NumberRange Attribute::AsRange() const {
+  // `AsEdges` returns the first of two numbers as the left edge and the second one as the top edge.
+  const Edges numbers = AsEdges();
+  return {.min = numbers.left, .max = numbers.top};
+}
+
 Alignment Attribute::AsVerticalAlignment() const {
   return OneOf<Alignment>(
       {{"top", Alignment::Start}, {"center", Alignment::Center}, {"bottom", Alignment::End}});
@@ -149,9 +155,6 @@ bool Element::ReadAttribute(const Attribute& attribute) {
   if (key == "name") return Assign(name, attribute.value);
   if (key == "active") return Assign(active, attribute.Flag());
   if (key == "enabled") return Assign(enabled, attribute.Flag());
-  if (key == "blocks") return Assign(blocksPointer, attribute.Flag());
-  if (key == "settles") return Assign(inputDelay, attribute.Number());
-  if (key == "main") return Assign(isDefaultControl, attribute.Flag());
   if (key == "opacity") return Assign(transform.opacity, attribute.Number());
   if (key == "fill") return Assign(background.fill, attribute.AsColor());
   if (key == "fill-below") return Assign(background.bottomFill, attribute.AsColor());
@@ -160,6 +163,10 @@ bool Element::ReadAttribute(const Attribute& attribute) {
   if (key == "border-width") return Assign(background.borderWidth, attribute.Number());
   if (key == "shadow") return Assign(background.shadow, attribute.Number());
   if (key == "entrance") return Assign(entrance, ReadEntrance(attribute));
+  // Layout files have shorter names for the following settings.
+  if (key == "blocks") return Assign(blocksPointer, attribute.Flag());
+  if (key == "settles") return Assign(inputDelay, attribute.Number());
+  if (key == "main") return Assign(isDefaultControl, attribute.Flag());
   return false;
 }
 

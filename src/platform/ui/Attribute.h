@@ -30,6 +30,10 @@ struct LayoutNames {
   std::function<TexturePtr(const std::string& path)> findTexture;
 };
 
+struct NumberRange {
+  float min = 0, max = 0;
+};
+
 /// One attribute of a layout file. The functions that convert its value throw an AttributeError if the value
 /// is invalid.
 struct Attribute {
@@ -47,6 +51,8 @@ struct Attribute {
   Length AsLength() const;
   /// Accepts one number for all sides, two numbers (horizontal, vertical) or four (left, top, right, bottom).
   Edges AsEdges() const;
+  /// Accepts two numbers: the minimum and the maximum.
+  NumberRange AsRange() const;
   Alignment AsVerticalAlignment() const;
   TexturePtr AsTexture() const;
 

@@ -21,19 +21,24 @@ void SetFill(Vertex& corner, float fill) {
   corner.extra2.w = fill;
 }
 
-float Opacity(const Color& color) {
+float ClampedAlpha(const Color& color) {
   return std::min(color.a, 1.0f);
 }
 
 Color MultiplyAlpha(Color color, float factor) {
-  color.a = Opacity(color) * factor;
+  color.a = ClampedAlpha(color) * factor;
   return color;
 }
 
-/// Returns the color of the glyphs in a span. A color in the markup replaces that of the text, but keeps its
+/// Returns the color of the letters in a span. A color in the markup replaces that of the text, but keeps its
 /// opacity.
-Color GlyphColor(const MarkupSpan& span, const Color& textColor) {
-  return span.color ? MultiplyAlpha(*span.color, Opacity(textColor)) : textColor;
+Color LetterColor(const MarkupSpan& span, const Color& textColor) {
+  return span.color ? MultiplyAlpha(*span.color, ClampedAlpha(textColor)) : textColor;
+}
+
+/// Makes a halo as translucent as its letter.
+Color HaloColor(const Color& halo, const Color& letterColor) {
+  return MultiplyAlpha(halo, ClampedAlpha(letterColor));
 }
 
 /// Aligns a glyph to whole pixels, which keeps it sharp. Horizontally, this alone would make the letter
@@ -56,9 +61,9 @@ Rect ShadowArea(const Rect& box, float size) {
 }  // namespace
 
 ElementMaterials::ElementMaterials(Graphics& graphics, const GlyphAtlas* atlas)
-    : all(graphics.FindShader("UI")) {
-  if (atlas) all.Set("_AtlasTex", atlas->GetTexture());
-  surface = rectangle = glyphs = all;
+    : general(graphics.FindShader("UI")) {
+  if (atlas) general.Set("_AtlasTex", atlas->GetTexture());
+  surface = rectangle = glyphs = general;
   surface.SetKeyword("SURFACE");
   rectangle.SetKeyword("RECTANGLE");
   glyphs.SetKeyword("GLYPHS");
@@ -72,10 +77,10 @@ ElementPainter::ElementPainter(Painter& painter, const ElementMaterials& materia
       toPixels(toPixels),
       pixelsPerUnit(toPixels.a),
       visibleAreas{visibleArea},
-      material(&materials.all) {}
+      material(&materials.general) {}
 
 ElementPainter::~ElementPainter() {
-  Flush();
+  SendBatchToPainter();
 }
 
 ElementPainter::TransformScope::TransformScope(ElementPainter& painter, const Affine& transform,
@@ -91,25 +96,25 @@ ElementPainter::TransformScope::~TransformScope() {
 }
 
 void ElementPainter::PushClip(const Rect& area) {
-  Flush();
+  SendBatchToPainter();
   painter.PushClip(toPixels, area);
   visibleAreas.push_back(visibleAreas.back().Intersect(toPixels.Bounds(area)));
 }
 
 void ElementPainter::PopClip() {
-  Flush();
+  SendBatchToPainter();
   painter.PopClip();
   visibleAreas.pop_back();
 }
 
-void ElementPainter::Flush() {
+void ElementPainter::SendBatchToPainter() {
   if (!mesh.indices.empty()) painter.Draw(*material, texture, {}, mesh);
   mesh.vertices.clear();
   mesh.indices.clear();
 }
 
 void ElementPainter::SelectMaterial(const Material& newMaterial) {
-  if (material != &newMaterial || mesh.vertices.size() > MaxVertices) Flush();
+  if (material != &newMaterial || mesh.vertices.size() > MaxVertices) SendBatchToPainter();
   material = &newMaterial;
 }
 
@@ -126,7 +131,8 @@ void ElementPainter::DrawBackground(const Background& background, const Rect& ar
   if (background.fill.a > 0 || bottomFill.a > 0)
     AddBox(area, {.radius = background.radius}, background.fill, bottomFill);
   if (background.borderWidth > 0 && background.border.a > 0)
-    DrawBox(area, background.border, background.radius, background.borderWidth);
+    AddBox(area, {.radius = background.radius, .border = background.borderWidth}, background.border,
+           background.border);
 }
 
 void ElementPainter::DrawBox(const Rect& area, const Color& color, float radius, float border) {
@@ -136,9 +142,9 @@ void ElementPainter::DrawBox(const Rect& area, const Color& color, float radius,
 void ElementPainter::DrawTexture(const TexturePtr& newTexture, const Rect& area, const Rect& uv, float radius,
                                  const Color& color) {
   // Surfaces and glyphs don't use the texture, so they can share a draw call with any image.
-  if (texture && texture != newTexture) Flush();
+  if (texture && texture != newTexture) SendBatchToPainter();
   texture = newTexture;
-  SelectMaterial(materials.all);
+  SelectMaterial(materials.general);
   AddTransformedBox(area, {.radius = radius}, uv, color);
 }
 
@@ -162,7 +168,7 @@ std::span<Vertex> ElementPainter::AddTransformedBox(const Rect& area, const BoxS
 /// Returns the material for a box that is filled with a color.
 const Material& ElementPainter::CheapestMaterial(const Rect& area, const BoxShape& shape) const {
   const float pixelCount = area.width * area.height * pixelsPerUnit * pixelsPerUnit;
-  if (pixelCount <= MinLargeSurface) return materials.all;
+  if (pixelCount <= MinLargeSurface) return materials.general;
   const bool isPlainRectangle = shape.radius <= 0 && shape.border <= 0 && shape.softness <= 0;
   return isPlainRectangle ? materials.rectangle : materials.surface;
 }
@@ -172,39 +178,40 @@ const Material& ElementPainter::CheapestMaterial(const Rect& area, const BoxShap
 void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin,
                               const Color& color, bool bold, const Color& halo) {
   if (!atlas) return;
+  const DrawnText drawn{layout, text, origin, color, bold, halo};
   // Draw all halos first. Otherwise, the halo of each letter would cover part of the previous letter.
   if (halo.a > 0) {
-    DrawGlyphs(layout, text, origin, color, bold, &halo);
-    // Each letter of a text that is being typed adds a halo and a glyph. If both were added to the same draw
-    // call, all letters would be redrawn: `FramePainter` finds only a single change within a call.
-    Flush();
+    DrawGlyphs(drawn, /*asHalos=*/true);
+    // Start a new draw call for the letters. While a text is typed, each new letter adds a halo and a glyph.
+    // In a shared call, all other letters would lie between these two changes, and `FramePainter` redraws
+    // everything between the first and the last change of a call.
+    SendBatchToPainter();
     painter.Submit();
   }
-  DrawGlyphs(layout, text, origin, color, bold, /*halo=*/nullptr);
+  DrawGlyphs(drawn, /*asHalos=*/false);
 }
 
-// Draws each glyph with the style of its span. If `halo` isn't null, draws only the halos of the glyphs, in
-// this color.
-void ElementPainter::DrawGlyphs(const TextLayout& layout, const MarkedText& text, Vec2 origin,
-                                const Color& color, bool bold, const Color* halo) {
+// Draws the letters of a text, or only their halos.
+void ElementPainter::DrawGlyphs(const DrawnText& drawn, bool asHalos) {
   // Long texts use a faster shader variant. Short ones share a draw call with other elements.
-  const Material& textMaterial = layout.glyphs.size() > MinLongText ? materials.glyphs : materials.all;
-  auto span = text.spans.begin();
-  for (const TextLayout::Glyph& glyph : layout.glyphs) {
-    const auto isInNextSpan = [&] { return span + 1 != text.spans.end() && (span + 1)->begin <= glyph.byte; };
-    while (isInNextSpan()) ++span;
+  const bool isLong = drawn.layout.glyphs.size() > MinLongText;
+  const Material& textMaterial = isLong ? materials.glyphs : materials.general;
+  const std::vector<MarkupSpan>& spans = drawn.text.spans;
+  auto span = spans.begin();
+  for (const TextLayout::Glyph& glyph : drawn.layout.glyphs) {
+    // Go to the span that contains the glyph.
+    while (span + 1 != spans.end() && (span + 1)->begin <= glyph.byte) ++span;
 
-    const Color glyphColor = GlyphColor(*span, color);
-    const Vec2 baseline = toPixels.Apply({origin.x + glyph.x, origin.y + glyph.y});
+    const Color letterColor = LetterColor(*span, drawn.color);
+    const Vec2 baseline = toPixels.Apply({drawn.origin.x + glyph.x, drawn.origin.y + glyph.y});
     const float pixelSize = glyph.size * pixelsPerUnit;
-    const bool isVisible = glyphColor.a > 0 && IsLineVisible(baseline.y, pixelSize);
+    const bool isVisible = letterColor.a > 0 && IsLineVisible(baseline.y, pixelSize);
     if (!isVisible) continue;
 
     const GlyphStyle style{
-        .pixelSize = pixelSize, .bold = bold || span->bold, .italic = span->italic, .halo = halo != nullptr};
-    // A halo is as translucent as its glyph.
-    const Color drawnColor = halo ? MultiplyAlpha(*halo, Opacity(glyphColor)) : glyphColor;
-    DrawGlyph(glyph.glyph, style, baseline, MultiplyAlpha(drawnColor, opacity), textMaterial);
+        .pixelSize = pixelSize, .bold = drawn.bold || span->bold, .italic = span->italic, .halo = asHalos};
+    const Color glyphColor = asHalos ? HaloColor(drawn.halo, letterColor) : letterColor;
+    DrawGlyph(glyph.glyph, style, baseline, MultiplyAlpha(glyphColor, opacity), textMaterial);
   }
 }
 
@@ -248,7 +255,7 @@ Vec2 ElementPainter::TransformOffset(Vec2 offset) const {
 const GlyphAtlas::Entry* ElementPainter::FindGlyph(std::uint32_t glyph, const GlyphStyle& style) {
   if (const GlyphAtlas::Entry* const entry = atlas->Find(glyph, style)) return entry;
   // The atlas is full. Draw everything that uses its glyphs before clearing it.
-  Flush();
+  SendBatchToPainter();
   painter.Flush();
   atlas->Clear();
   return atlas->Find(glyph, style);

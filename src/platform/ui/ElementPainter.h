@@ -10,12 +10,12 @@
 
 namespace Plotvane::Ui {
 
-/// Variants of the "UI" shader. `all` can draw everything. The others are specialized and cheaper per pixel,
-/// which matters for large areas on devices without a GPU.
+/// Variants of the "UI" shader. `general` can draw everything. The others are specialized and cheaper per
+/// pixel, which matters for large areas on devices without a GPU.
 struct ElementMaterials {
   ElementMaterials(Graphics& graphics, const GlyphAtlas* atlas);
 
-  Material all;
+  Material general;
   /// For surfaces of a single color.
   Material surface;
   /// For surfaces without rounded corners, border or soft edge.
@@ -75,8 +75,16 @@ class ElementPainter {
                                       const Color& color);
   const Material& CheapestMaterial(const Rect& area, const BoxShape& shape) const;
 
-  void DrawGlyphs(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,
-                  bool bold, const Color* halo);
+  /// The arguments of `DrawText`.
+  struct DrawnText {
+    const TextLayout& layout;
+    const MarkedText& text;
+    Vec2 origin;
+    Color color;
+    bool bold;
+    Color halo;
+  };
+  void DrawGlyphs(const DrawnText& drawn, bool asHalos);
   /// `baseline`: the origin of the glyph on the baseline, in pixels.
   void DrawGlyph(std::uint32_t glyph, GlyphStyle style, Vec2 baseline, const Color& color,
                  const Material& textMaterial);
@@ -89,8 +97,8 @@ class ElementPainter {
 
   void SelectMaterial(const Material& newMaterial);
   std::span<Vertex> LastQuad() { return std::span(mesh.vertices).last(4); }
-  /// Draws the current batch.
-  void Flush();
+  /// Sends the current batch to the painter, which may add it to its current draw call.
+  void SendBatchToPainter();
 
   Painter& painter;
   const ElementMaterials& materials;
@@ -102,7 +110,7 @@ class ElementPainter {
   /// Stack of clip areas in pixels. The last one is the current visible area.
   std::vector<Rect> visibleAreas;
 
-  // The current batch: shapes that are drawn with one draw call.
+  // The current batch: shapes with the same material and texture.
   const Material* material;
   TexturePtr texture;
   Mesh mesh;

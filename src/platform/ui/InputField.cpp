@@ -48,13 +48,14 @@ Color WithOpacity(Color color, float opacity) {
 
 }  // namespace
 
+// Copies the text and the settings, but not the handlers, the selection and the composition.
 InputField::InputField(const InputField& other)
     : Element(other),
       text(other.text),
       hint(other.hint),
       caret(other.caret),
       limit(other.limit),
-      size(other.size),
+      fontSize(other.fontSize),
       color(other.color),
       accent(other.accent) {}
 
@@ -144,18 +145,20 @@ void InputField::OnFocusLost() {
 }
 
 bool InputField::OnKey(EditKey key) {
-  const bool wasAllSelected = std::exchange(isAllSelected, false);
   secondsSinceChange = 0;
-  if (key == EditKey::Enter) return Submit();
   const std::string previousText = text;
-  if (!HandleEditKey(key, wasAllSelected)) return false;
+  const bool isHandled = HandleEditKey(key);
+  const bool keepsSelection = key == EditKey::SelectAll || key == EditKey::Copy;
+  if (!keepsSelection) isAllSelected = false;
+  if (key == EditKey::Enter) return Submit();
   if (text != previousText) NotifyChange();
-  return true;
+  return isHandled;
 }
 
-bool InputField::HandleEditKey(EditKey key, bool wasAllSelected) {
+// Handles a key that moves the caret or changes the text. Returns false for other keys.
+bool InputField::HandleEditKey(EditKey key) {
   const bool isEraseKey = key == EditKey::Backspace || key == EditKey::Delete;
-  if (isEraseKey && wasAllSelected) {
+  if (isEraseKey && isAllSelected) {
     EraseAll();
     return true;
   }
@@ -167,10 +170,10 @@ bool InputField::HandleEditKey(EditKey key, bool wasAllSelected) {
       Erase(caret, NextCharacter(caret));
       return true;
     case EditKey::Left:
-      caret = wasAllSelected ? 0 : PreviousCharacter(caret);
+      caret = isAllSelected ? 0 : PreviousCharacter(caret);
       return true;
     case EditKey::Right:
-      caret = wasAllSelected ? text.size() : NextCharacter(caret);
+      caret = isAllSelected ? text.size() : NextCharacter(caret);
       return true;
     case EditKey::Home:
       caret = 0;
@@ -182,17 +185,17 @@ bool InputField::HandleEditKey(EditKey key, bool wasAllSelected) {
       isAllSelected = !text.empty();
       return true;
     default:
-      return HandleClipboardKey(key, wasAllSelected);
+      return HandleClipboardKey(key);
   }
 }
 
-bool InputField::HandleClipboardKey(EditKey key, bool wasAllSelected) {
+// Returns false if the key isn't one for the clipboard.
+bool InputField::HandleClipboardKey(EditKey key) {
   const Canvas* const canvas = GetCanvas();
-  const bool canCopy = wasAllSelected && canvas && canvas->copyText;
+  const bool canCopy = isAllSelected && canvas && canvas->copyText;
   switch (key) {
     case EditKey::Copy:
       if (canCopy) canvas->copyText(text);
-      isAllSelected = wasAllSelected;
       return true;
     case EditKey::Cut:
       if (!canCopy) return true;
@@ -201,7 +204,7 @@ bool InputField::HandleClipboardKey(EditKey key, bool wasAllSelected) {
       return true;
     case EditKey::Paste:
       if (!canvas || !canvas->pasteText) return true;
-      if (wasAllSelected) EraseAll();
+      if (isAllSelected) EraseAll();
       Insert(canvas->pasteText(), /*isUserInput=*/true);
       return true;
     default:
@@ -243,7 +246,7 @@ void InputField::Update(float seconds) {
 // --- Drawing the field
 
 float InputField::ContentHeight(float /*width*/) const {
-  return size * LineHeight;
+  return fontSize * LineHeight;
 }
 
 const TextLayout& InputField::LayOut(const std::string& displayed) const {
@@ -251,8 +254,8 @@ const TextLayout& InputField::LayOut(const std::string& displayed) const {
   const bool isUpToDate = displayed == layoutText && !layout.lines.empty();
   if (!canvas || !canvas->GetFont() || isUpToDate) return layout;
   layoutText = displayed;
-  layout =
-      LayOutText(*canvas->GetFont(), MakeUnstyledText(displayed), {.size = size, .lineSpacing = LineHeight});
+  layout = LayOutText(*canvas->GetFont(), MakeUnstyledText(displayed),
+                      {.size = fontSize, .lineSpacing = LineHeight});
   return layout;
 }
 
@@ -297,7 +300,7 @@ void InputField::PaintText(ElementPainter& painter, const Rect& content, bool ha
   const float textEndX = displayed.isHint ? 0 : CaretX(textLayout, displayed.text.size());
   ScrollToCaret(caretX, textEndX, content.width);
 
-  const Vec2 topLeft{content.x - scrollOffset, content.Center().y + size * LineHeight / 2};
+  const Vec2 topLeft{content.x - scrollOffset, content.Center().y + fontSize * LineHeight / 2};
   if (displayed.composedBytes > 0) {
     const float compositionX = CaretX(textLayout, displayed.caret - displayed.composedBytes);
     PaintUnderline(painter, topLeft, compositionX, caretX);
@@ -310,24 +313,24 @@ void InputField::PaintText(ElementPainter& painter, const Rect& content, bool ha
 }
 
 void InputField::PaintUnderline(ElementPainter& painter, Vec2 topLeft, float beginX, float endX) const {
-  const float y = topLeft.y - size * UnderlineOffset;
+  const float y = topLeft.y - fontSize * UnderlineOffset;
   painter.DrawBox({topLeft.x + beginX, y, endX - beginX, UnderlineHeight}, accent);
 }
 
 void InputField::PaintSelection(ElementPainter& painter, Vec2 topLeft, float width) const {
-  const float height = size * LineHeight;
+  const float height = fontSize * LineHeight;
   const Color selectionColor = WithOpacity(accent, SelectionOpacity);
   painter.DrawBox({topLeft.x, topLeft.y - height, width, height}, selectionColor, SelectionRadius);
 }
 
 void InputField::PaintCaret(ElementPainter& painter, Vec2 topLeft, float caretX) const {
   const float x = topLeft.x + caretX - CaretOverlap;
-  const float bottom = topLeft.y - size * CaretBottomOffset;
-  painter.DrawBox({x, bottom, CaretWidth, size * CaretHeight}, accent, CaretRadius);
+  const float bottom = topLeft.y - fontSize * CaretBottomOffset;
+  painter.DrawBox({x, bottom, CaretWidth, fontSize * CaretHeight}, accent, CaretRadius);
 }
 
 bool InputField::ReadAttribute(const Attribute& attribute) {
-  // Only sizes and positions can differ in landscape. `Element` reads them.
+  // Only the size and the position of the field can differ in landscape. `Element` reads them.
   if (attribute.landscape) return Element::ReadAttribute(attribute);
   const std::string_view key = attribute.name;
   if (key == "text") {
@@ -339,7 +342,7 @@ bool InputField::ReadAttribute(const Attribute& attribute) {
     return true;
   }
   if (key == "hint") return Assign(hint, attribute.value);
-  if (key == "size") return Assign(size, attribute.Number());
+  if (key == "size") return Assign(fontSize, attribute.Number());
   if (key == "color") return Assign(color, attribute.AsColor());
   if (key == "accent") return Assign(accent, attribute.AsColor());
   return Element::ReadAttribute(attribute);

@@ -66,9 +66,8 @@ class InputField : public Element {
   void EraseAll() { Erase(0, text.size()); }
   std::size_t PreviousCharacter(std::size_t position) const;
   std::size_t NextCharacter(std::size_t position) const;
-  /// Handles keys that move the caret or change the text. Returns false for others.
-  bool HandleEditKey(EditKey key, bool wasAllSelected);
-  bool HandleClipboardKey(EditKey key, bool wasAllSelected);
+  bool HandleEditKey(EditKey key);
+  bool HandleClipboardKey(EditKey key);
   bool Submit();
 
   DisplayedText GetDisplayedText() const;
@@ -91,7 +90,7 @@ class InputField : public Element {
   bool isAllSelected = false;
   bool requestsFocus = false;
   std::size_t limit = 0;
-  float size = 32;
+  float fontSize = 32;
   Color color{1, 1, 1, 1};
   /// The color of the caret, the selection and the border.
   Color accent{1, 1, 1, 1};

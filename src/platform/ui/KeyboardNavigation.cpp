@@ -79,18 +79,24 @@ Rect Transposed(const Rect& rect) {
   return {rect.y, rect.x, rect.height, rect.width};
 }
 
-/// Adds an element and its descendants to `reachable`, from front to back, except for inactive and disabled
-/// ones. Stops after an overlay, which covers everything behind it. Returns this overlay, or null if there is
-/// none.
-Element* CollectReachable(Element& element, const Rect& screen, std::vector<Element*>& reachable) {
-  if (!element.IsActive() || !element.IsEnabled()) return nullptr;
+/// The elements that aren't covered by an overlay.
+struct ReachableElements {
+  std::vector<Element*> elements;  ///< from front to back
+  /// The last one of the elements, if it covers everything behind it. Otherwise null.
+  Element* overlay = nullptr;
+};
+
+/// Adds an element and its descendants, except for inactive and disabled ones. Stops after an overlay.
+void CollectReachable(Element& element, const Rect& screen, ReachableElements& reachable) {
+  if (!element.IsActive() || !element.IsEnabled()) return;
   const auto& children = element.Children();
   for (auto child = children.rbegin(); child != children.rend(); ++child) {
-    if (Element* const overlay = CollectReachable(**child, screen, reachable)) return overlay;
+    CollectReachable(**child, screen, reachable);
+    if (reachable.overlay) return;
   }
-  reachable.push_back(&element);
+  reachable.elements.push_back(&element);
   const bool isOverlay = element.AcceptsPointer() && CanvasArea(element).Intersect(screen) == screen;
-  return isOverlay ? &element : nullptr;
+  if (isOverlay) reachable.overlay = &element;
 }
 
 bool CanScrollVertically(const Element& element) {
@@ -202,22 +208,24 @@ void KeyboardNavigation::Select(Element* element) {
   ScrollIntoView(*element);
 }
 
+// Finds the elements that the keyboard can reach: those that no overlay, such as a dialog, covers.
 KeyboardNavigation::Scope KeyboardNavigation::FindScope() const {
-  std::vector<Element*> reachable;
-  Element* const overlay = CollectReachable(root, root.Area(), reachable);
+  ReachableElements reachable;
+  CollectReachable(root, root.Area(), reachable);
+  Element* const overlay = reachable.overlay;
   // Ignore keys until the input delay of an overlay is over: they are probably meant for the previous screen.
   if (overlay && !overlay->IsInputDelayOver()) return {.overlay = overlay};
 
   Scope scope{.overlay = overlay};
-  // `reachable` is in the reverse order of the layout.
-  for (Element* element : reachable | std::views::reverse) {
+  // The reachable elements are in the reverse order of the layout.
+  for (Element* element : reachable.elements | std::views::reverse) {
     if (element->IsControl() && element != overlay) scope.controls.push_back(element);
   }
-  scope.defaultControl = FindFirst(reachable, [](const Element* element) {
+  scope.defaultControl = FindFirst(reachable.elements, [](const Element* element) {
     return element->isDefaultControl && element->AcceptsPointer();
   });
   // The arrow keys scroll a view that has no controls to select.
-  scope.scrollView = FindFirst(reachable, [&](const Element* element) {
+  scope.scrollView = FindFirst(reachable.elements, [&](const Element* element) {
     const auto isInElement = [&](const Element* control) { return IsWithin(control, element); };
     return CanScrollVertically(*element) && std::ranges::none_of(scope.controls, isInElement);
   });
@@ -278,7 +286,8 @@ bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   return true;
 }
 
-// Enter activates a control, the arrow keys and Tab select one. Returns false if the key has no effect.
+// Enter activates a control, Tab and the arrow keys select one. The arrow keys also scroll a view that has no
+// controls. Returns false if the screen has nothing that the key can activate, select or scroll.
 bool KeyboardNavigation::HandleKey(EditKey key) {
   const auto direction = ArrowDirection(key);
   const bool isTab = key == EditKey::Tab || key == EditKey::BackTab;
@@ -353,7 +362,7 @@ void KeyboardNavigation::Activate(Element& element) {
   for (const auto phase : {PointerEvent::Phase::Press, PointerEvent::Phase::Release}) {
     element.OnPointer({.phase = phase, .position = element.Area().Center(), .isInside = true});
   }
-  root.GetCanvas()->RestartInputDelaysIfParentHidden(element);
+  root.GetCanvas()->RestartInputDelaysIfDialogClosed(element);
   if (element.isSelected && !element.IsShown()) SelectReplacement(element);
 }
 

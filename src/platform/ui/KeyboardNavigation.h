@@ -15,7 +15,7 @@ class KeyboardNavigation {
  public:
   explicit KeyboardNavigation(Element& root) : root(root) {}
 
-  /// Returns false if the key has no effect on the current screen.
+  /// Returns false if the screen has nothing that the key can activate, select or scroll.
   bool HandleKey(EditKey key);
   /// Returns null if no control is selected, or if the selected one is hidden.
   Element* SelectedControl() const;

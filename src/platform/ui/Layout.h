@@ -61,8 +61,9 @@ class LayoutReader {
 
 /// Finds the elements of a layout by name and stores them in the fields of a screen:
 ///
-///   std::string errors = Binder(root).Bind("caption", caption).OnClick("ok", [this] { OnOK();
-///   }).Errors();
+///   Binder binder(root);
+///   binder.Bind("caption", caption).OnClick("ok", [this] { Close(); });
+///   error = binder.Errors();
 class Binder {
  public:
   explicit Binder(Element& root) : root(root) {}

@@ -38,8 +38,8 @@ void Text::DiscardLayout() {
 }
 
 void Text::SetFontSize(float newSize) {
-  if (size == newSize) return;
-  size = newSize;
+  if (fontSize == newSize) return;
+  fontSize = newSize;
   if (!bestFit) DiscardLayout();
 }
 
@@ -66,19 +66,18 @@ float Text::Advance(char32_t character) const {
 
 // The layout is requested several times per frame with slightly different widths, and is expensive to
 // compute. So the last layout is reused if the result would be the same.
-const TextLayout& Text::LayOut(float width, float fontSize) const {
+const TextLayout& Text::LayOut(float width, float size) const {
   const float maxWidth = wraps ? std::max(width, 1.0f) : Unlimited;
-  if (IsLayoutValid(maxWidth, fontSize)) return layout;
+  if (IsLayoutValid(maxWidth, size)) return layout;
   const Font* font = GetFont();
   if (!font) {
     layout = {};
     return layout;
   }
   const float wrapWidth = maxWidth == Unlimited ? 0 : maxWidth;  // 0 = no wrapping
-  layout =
-      LayOutText(*font, markedText,
-                 {.size = fontSize, .lineSpacing = lineSpacing, .maxWidth = wrapWidth, .balanced = true});
-  layoutFontSize = fontSize;
+  layout = LayOutText(*font, markedText,
+                      {.size = size, .lineSpacing = lineSpacing, .maxWidth = wrapWidth, .balanced = true});
+  layoutFontSize = size;
   // Without wrapped lines, the layout stays the same at any larger width.
   const auto paragraphCount = 1 + std::ranges::count(markedText.plain, '\n');
   const bool hasWrappedLines = std::ssize(layout.lines) > paragraphCount;
@@ -87,19 +86,19 @@ const TextLayout& Text::LayOut(float width, float fontSize) const {
 }
 
 // Returns whether the last layout also applies to this width and font size.
-bool Text::IsLayoutValid(float maxWidth, float fontSize) const {
-  if (!layoutMaxWidth || layoutFontSize != fontSize) return false;
+bool Text::IsLayoutValid(float maxWidth, float size) const {
+  if (!layoutMaxWidth || layoutFontSize != size) return false;
   // A narrower width gives the same lines, as long as the widest line still fits.
   return maxWidth <= *layoutMaxWidth && maxWidth >= layout.width - RoundingTolerance;
 }
 
 float Text::ContentWidth(float availableWidth) const {
-  const float width = std::ceil(LayOut(availableWidth, bestFit ? maxSize : size).width);
+  const float width = std::ceil(LayOut(availableWidth, bestFit ? maxFontSize : fontSize).width);
   return bestFit ? std::min(width, availableWidth) : width;
 }
 
 float Text::ContentHeight(float width) const {
-  return LayOut(width, bestFit ? maxSize : size).height;
+  return LayOut(width, bestFit ? maxFontSize : fontSize).height;
 }
 
 void Text::Arrange(const Rect& newArea) {
@@ -118,8 +117,9 @@ void Text::Arrange(const Rect& newArea) {
 // size.
 void Text::LayOutWithBestFit(const Font& font, const Rect& content) {
   const TextStyle style{.lineSpacing = lineSpacing, .maxWidth = wraps ? content.width : 0};
-  fittedSize = BestFitSize(font, markedText, style, content.width, content.height, minSize, maxSize);
-  LayOut(content.width, fittedSize);
+  fittedFontSize =
+      BestFitSize(font, markedText, style, content.width, content.height, minFontSize, maxFontSize);
+  LayOut(content.width, fittedFontSize);
   const bool isTooLong = !wraps && layout.width > content.width + RoundingTolerance;
   if (isTooLong) TruncateToWidth(font, content.width);
 }
@@ -129,7 +129,7 @@ void Text::TruncateToWidth(const Font& font, float width) {
   const std::u32string fullText = ToUtf32(markedText.plain);
   const auto layOutPrefix = [&](std::size_t length) {
     const MarkedText prefix{ToUtf8(fullText.substr(0, length)) + "…", markedText.spans};
-    return LayOutText(font, prefix, {.size = fittedSize, .lineSpacing = lineSpacing});
+    return LayOutText(font, prefix, {.size = fittedFontSize, .lineSpacing = lineSpacing});
   };
   // Find the length of the prefix with a binary search.
   std::size_t fittingLength = 0, tooLongLength = fullText.size();
@@ -156,7 +156,7 @@ void Text::Paint(ElementPainter& painter) const {
 }
 
 bool Text::ReadAttribute(const Attribute& attribute) {
-  // Only sizes and positions can differ in landscape. `Element` reads them.
+  // Only the size and the position of the element can differ in landscape. `Element` reads them.
   if (attribute.landscape) return Element::ReadAttribute(attribute);
   const std::string_view key = attribute.name;
   if (key == "text") {
@@ -164,11 +164,9 @@ bool Text::ReadAttribute(const Attribute& attribute) {
     return true;
   }
   if (key == "best-fit") {
-    // The minimum and the maximum font size, such as "18 32". `AsEdges` returns the first number as the left
-    // edge and the second one as the top edge.
-    const Edges sizes = attribute.AsEdges();
-    minSize = sizes.left;
-    maxSize = sizes.top;
+    const NumberRange fontSizes = attribute.AsRange();
+    minFontSize = fontSizes.min;
+    maxFontSize = fontSizes.max;
     bestFit = true;
     return true;
   }
@@ -178,7 +176,7 @@ bool Text::ReadAttribute(const Attribute& attribute) {
     return true;
   }
   if (key == "align-y") return Assign(verticalAlign, attribute.AsVerticalAlignment());
-  if (key == "size") return Assign(size, attribute.Number());
+  if (key == "size") return Assign(fontSize, attribute.Number());
   if (key == "color") return Assign(color, attribute.AsColor());
   if (key == "halo") return Assign(halo, attribute.AsColor());
   if (key == "bold") return Assign(bold, attribute.Flag());

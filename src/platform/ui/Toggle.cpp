@@ -21,12 +21,13 @@ Color Interpolate(const Color& from, const Color& to, float progress) {
 
 }  // namespace
 
+// Copies everything except the handlers.
 Toggle::Toggle(const Toggle& other)
     : Button(other),
       group(other.group),
       isOn(other.isOn),
-      onProgress(other.onProgress),
-      onFill(other.onFill) {}
+      switchProgress(other.switchProgress),
+      fillWhenOn(other.fillWhenOn) {}
 
 // Turning on a toggle of a group turns off the others.
 void Toggle::SetOn(bool value) {
@@ -57,7 +58,7 @@ void Toggle::OnTap() {
 void Toggle::Update(float seconds) {
   Button::Update(seconds);
   const float step = seconds / SwitchSeconds;
-  onProgress = std::clamp(onProgress + (isOn ? step : -step), 0.0f, 1.0f);
+  switchProgress = std::clamp(switchProgress + (isOn ? step : -step), 0.0f, 1.0f);
 }
 
 float Toggle::ContentWidth(float availableWidth) const {
@@ -70,7 +71,7 @@ float Toggle::ContentHeight(float width) const {
 
 void Toggle::PaintSurface(ElementPainter& painter) const {
   Background surface = background;
-  surface.fill = Interpolate(background.fill, onFill, onProgress);
+  surface.fill = Interpolate(background.fill, fillWhenOn, switchProgress);
   if (Children().empty()) {
     PaintSwitch(painter, surface);
   } else {
@@ -86,8 +87,9 @@ void Toggle::PaintSwitch(ElementPainter& painter, Background trackStyle) const {
 
   const float knobSize = SwitchHeight - 2 * KnobMargin;
   const float knobRange = SwitchWidth - SwitchHeight;
-  const Rect knob{track.x + KnobMargin + knobRange * onProgress, track.y + KnobMargin, knobSize, knobSize};
-  const Color knobColor{1, 1, 1, OffKnobOpacity + (1 - OffKnobOpacity) * onProgress};
+  const Rect knob{track.x + KnobMargin + knobRange * switchProgress, track.y + KnobMargin, knobSize,
+                  knobSize};
+  const Color knobColor{1, 1, 1, OffKnobOpacity + (1 - OffKnobOpacity) * switchProgress};
   painter.DrawBackground({.fill = knobColor, .radius = knobSize / 2, .shadow = KnobShadow}, knob);
 }
 
@@ -95,10 +97,10 @@ bool Toggle::ReadAttribute(const Attribute& attribute) {
   if (attribute.landscape) return Button::ReadAttribute(attribute);
   if (attribute.name == "on") {
     isOn = attribute.Flag();
-    onProgress = isOn ? 1 : 0;
+    switchProgress = isOn ? 1 : 0;
     return true;
   }
-  if (attribute.name == "on-fill") return Assign(onFill, attribute.AsColor());
+  if (attribute.name == "on-fill") return Assign(fillWhenOn, attribute.AsColor());
   if (attribute.name == "group") return Assign(group, attribute.value);
   return Button::ReadAttribute(attribute);
 }

@@ -38,8 +38,8 @@ class Toggle : public Button {
   void PaintSwitch(ElementPainter& painter, Background trackStyle) const;
 
   bool isOn = false;
-  float onProgress = 0;  ///< progress of the animation from off (0) to on (1)
-  Color onFill{1, 1, 1, 1};
+  float switchProgress = 0;  ///< progress of the animation from off (0) to on (1)
+  Color fillWhenOn{1, 1, 1, 1};
 };
 
 }  // namespace Plotvane::Ui

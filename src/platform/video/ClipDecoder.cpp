@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "platform/video/ClipSound.h"
 #include "platform/video/FrameConverter.h"
 #include "platform/video/MediaStream.h"
+#include "platform/video/VideoSound.h"
 
 extern "C" {
 #include <libavutil/frame.h>
@@ -120,7 +120,7 @@ void ClipDecoder::Run() {
 /// Opens the video and audio streams of the file. Returns the video stream, or null if there is none.
 std::unique_ptr<MediaStream> ClipDecoder::OpenStreams() {
   auto video = MediaStream::Open(file, MediaStream::Kind::Video, isClosing, error);
-  if (video) sound = ClipSound::Open(file, isClosing);
+  if (video) sound = VideoSound::Open(file, isClosing);
   return video;
 }
 
@@ -135,7 +135,7 @@ void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
     }
     std::optional<DecodedFrame> decoded = DecodeNextFrame(stream, converter);
     if (decoded && !isPrepared) CreateTexture(decoded->image);
-    AddToQueue(std::move(decoded));
+    AddFrameOrEnd(std::move(decoded));
   }
 }
 
@@ -155,8 +155,8 @@ void ClipDecoder::CreateTexture(const Image& firstImage) {
   texture = graphics.CreateTextureInBackground(firstImage, VideoTextureOptions).value_or(nullptr);
 }
 
-/// Adds the next frame to the queue. No value means that the clip has ended.
-void ClipDecoder::AddToQueue(std::optional<DecodedFrame> decoded) {
+/// Adds the next frame to the queue. Without a value, the clip has ended.
+void ClipDecoder::AddFrameOrEnd(std::optional<DecodedFrame> decoded) {
   const std::lock_guard lock(mutex);
   // If the clip was restarted in the meantime, discard this frame.
   if (shouldRestart) return;
@@ -164,6 +164,7 @@ void ClipDecoder::AddToQueue(std::optional<DecodedFrame> decoded) {
   if (decoded) {
     decodedFrames.push_back(std::move(*decoded));
   } else if (!isPrepared && error.empty()) {
+    // "It" is the clip: the log message begins with its name.
     error = "it has no image that can be shown";
   }
   isPrepared = true;
@@ -188,16 +189,16 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
   if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return std::nullopt;
 
   DecodedFrame decoded{.image = PopReusableImage()};
-  const bool isFirstInLoop = latestFrameEnd <= loopStart;
-  if (isFirstInLoop) {
-    // Show the first frame immediately, whatever its timestamp is.
-    decoded.start = loopStart;
-    encoderDelay = FindEncoderDelay(stream.Time());
-  } else {
+  if (HasFrameInLoop()) {
     // Without subtracting the delay, each loop iteration would be longer.
-    decoded.start = loopStart + stream.Time() - encoderDelay;
+    decoded.start = loopStart + stream.FrameTime() - encoderDelay;
+  } else {
+    // Show the first frame immediately. Its timestamp can be later than 0, for example because the encoder
+    // has delayed all frames by a few milliseconds.
+    decoded.start = loopStart;
+    encoderDelay = FindEncoderDelay(/*firstFrameTime=*/stream.FrameTime());
   }
-  decoded.end = decoded.start + stream.Duration();
+  decoded.end = decoded.start + stream.FrameDuration();
   latestFrameEnd = std::max(latestFrameEnd, decoded.end);
   if (!converter.Convert(*frame, decoded.image)) return std::nullopt;
   return decoded;
@@ -207,8 +208,8 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
 /// instead.
 const AVFrame* ClipDecoder::ReadNextFrame(MediaStream& stream) {
   const AVFrame* const frame = stream.Next();
-  const bool hasFrames = latestFrameEnd > loopStart;
-  if (frame || !loop || !hasFrames) return frame;
+  const bool canRepeat = loop && HasFrameInLoop();
+  if (frame || !canRepeat) return frame;
   if (sound) sound->SetLoopLength(latestFrameEnd - loopStart);
   loopStart = latestFrameEnd;
   return stream.Seek(0) ? stream.Next() : nullptr;

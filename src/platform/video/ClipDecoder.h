@@ -17,7 +17,7 @@ struct AVFrame;
 
 namespace Plotvane {
 
-class ClipSound;
+class VideoSound;
 class MediaStream;
 class FrameConverter;
 
@@ -44,12 +44,12 @@ class ClipDecoder {
 
   // `Error`, `Texture` and `Sound` may be called only after `IsPrepared` has returned true.
 
-  /// Empty if there was no error.
+  /// Why the clip can't be played, as in "it has no image that can be shown". Empty if there was no error.
   const std::string& Error() const { return error; }
   /// A texture with the first video frame. Null if it couldn't be created on the decoder's thread.
   const TexturePtr& Texture() const { return texture; }
   /// Null for a clip without sound.
-  const std::shared_ptr<ClipSound>& Sound() const { return sound; }
+  const std::shared_ptr<VideoSound>& Sound() const { return sound; }
 
   /// Replaces `image` if a new frame is due at `time`, and returns whether it did. `time` is in seconds since
   /// the first frame, including previous loops. If the frame for this time isn't decoded yet, sets `time`
@@ -73,8 +73,10 @@ class ClipDecoder {
   bool WaitUntilFrameIsNeeded();
   std::optional<DecodedFrame> DecodeNextFrame(MediaStream& stream, FrameConverter& converter);
   const AVFrame* ReadNextFrame(MediaStream& stream);
+  /// Whether the current loop iteration already has a frame.
+  bool HasFrameInLoop() const { return latestFrameEnd > loopStart; }
   void CreateTexture(const Image& firstImage);
-  void AddToQueue(std::optional<DecodedFrame> decoded);
+  void AddFrameOrEnd(std::optional<DecodedFrame> decoded);
   bool PopDueFrames(double time, Image& image);
   Image PopReusableImage();
 
@@ -85,7 +87,7 @@ class ClipDecoder {
   Graphics& graphics;
   std::string error;
   TexturePtr texture;
-  std::shared_ptr<ClipSound> sound;
+  std::shared_ptr<VideoSound> sound;
 
   /// Protects the following members, which both threads use.
   mutable std::mutex mutex;

@@ -89,8 +89,8 @@ ErrorMessage MediaStream::OpenFile(const std::filesystem::path& path, const std:
   return findResult < 0 ? ErrorText(findResult) : "";
 }
 
-/// Selects the file's best stream of the given kind and opens its decoder. Returns an error message, or an
-/// empty string on success.
+/// Selects the file's best stream of the given kind and opens its decoder. Returns an error message, in which
+/// "it" is the file, or an empty string on success.
 ErrorMessage MediaStream::OpenDecoder(Kind kind) {
   const bool isVideo = kind == Kind::Video;
   const AVMediaType mediaType = isVideo ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO;
@@ -148,7 +148,7 @@ const AVFrame* MediaStream::TryNext() {
     ReadFrameTime();
     return frame;
   }
-  hasEnded = hasFileEnded;
+  hasEnded = hasReadAllPackets;
   if (!hasEnded) SendPacketToDecoder();
   return nullptr;
 }
@@ -156,7 +156,7 @@ const AVFrame* MediaStream::TryNext() {
 /// Reads the next packet of the file. The decoder may need several packets for a frame.
 void MediaStream::SendPacketToDecoder() {
   if (Av::av_read_frame(file, packet) < 0) {
-    hasFileEnded = true;
+    hasReadAllPackets = true;
     // A null packet flushes the decoder: it then returns its buffered frames.
     Av::avcodec_send_packet(decoder, nullptr);
     return;
@@ -170,28 +170,30 @@ double MediaStream::FileStartTime() const {
   return file->start_time == AV_NOPTS_VALUE ? 0 : static_cast<double>(file->start_time) / AV_TIME_BASE;
 }
 
-/// Sets `time` and `duration` for the current frame.
+/// Sets `frameTime` and `frameDuration` for the current frame.
 void MediaStream::ReadFrameTime() {
   const AVStream& stream = *file->streams[streamIndex];
   const double secondsPerUnit = av_q2d(stream.time_base);
   const std::int64_t timestamp = frame->best_effort_timestamp;
   if (timestamp == AV_NOPTS_VALUE) {
-    time += duration;  // the end of the previous frame
+    frameTime += frameDuration;  // the end of the previous frame
   } else {
-    time = static_cast<double>(timestamp) * secondsPerUnit - FileStartTime();
+    frameTime = static_cast<double>(timestamp) * secondsPerUnit - FileStartTime();
   }
 
-  duration = static_cast<double>(frame->pkt_duration) * secondsPerUnit;
-  const bool isDurationUnknown = duration < MinFrameDuration;
-  if (isDurationUnknown && stream.avg_frame_rate.num > 0) duration = 1 / av_q2d(stream.avg_frame_rate);
-  duration = std::max(duration, MinFrameDuration);
+  frameDuration = static_cast<double>(frame->pkt_duration) * secondsPerUnit;
+  const bool isDurationUnknown = frameDuration < MinFrameDuration;
+  if (isDurationUnknown && stream.avg_frame_rate.num > 0) frameDuration = 1 / av_q2d(stream.avg_frame_rate);
+  frameDuration = std::max(frameDuration, MinFrameDuration);
 }
 
 /// Seeks to a keyframe, if possible one before the given time. Returns false if the file doesn't support
 /// seeking.
 bool MediaStream::Seek(double seconds) {
-  hasFileEnded = hasEnded = false;
-  time = duration = 0;
+  hasReadAllPackets = false;
+  hasEnded = false;
+  frameTime = 0;
+  frameDuration = 0;
   Av::avcodec_flush_buffers(decoder);
 
   const double unitsPerSecond = 1 / av_q2d(file->streams[streamIndex]->time_base);

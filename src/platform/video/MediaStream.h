@@ -34,9 +34,9 @@ class MediaStream {
   const AVFrame* TryNext();
   bool HasEnded() const { return hasEnded; }
   /// When the latest frame is due, in seconds since the start of the clip.
-  double Time() const { return time; }
+  double FrameTime() const { return frameTime; }
   /// How long the latest frame lasts, in seconds. Always positive.
-  double Duration() const { return duration; }
+  double FrameDuration() const { return frameDuration; }
 
   /// Seeks to a keyframe, if possible one before the given time, because decoding can only start there.
   /// Returns false if the file doesn't support seeking.
@@ -44,7 +44,8 @@ class MediaStream {
 
  private:
   MediaStream() = default;
-  // `Open`, `OpenFile` and `OpenDecoder` return an error message, or an empty string on success.
+  // `Open`, `OpenFile` and `OpenDecoder` return an error message, in which "it" is the file, or an empty
+  // string on success.
   ErrorMessage Open(const std::filesystem::path& path, Kind kind, const std::atomic<bool>& isCanceled);
   ErrorMessage OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled);
   ErrorMessage OpenDecoder(Kind kind);
@@ -58,9 +59,11 @@ class MediaStream {
   AVPacket* packet = nullptr;
   AVFrame* frame = nullptr;
   int streamIndex = 0;
-  /// `hasFileEnded`: whether all packets have been read. `hasEnded`: whether all frames have been returned.
-  bool hasFileEnded = false, hasEnded = false;
-  double time = 0, duration = 0;
+  /// Whether all packets of the file have been read. The decoder may still have frames buffered.
+  bool hasReadAllPackets = false;
+  /// Whether all frames have been returned.
+  bool hasEnded = false;
+  double frameTime = 0, frameDuration = 0;
 };
 
 }  // namespace Plotvane

@@ -1,6 +1,6 @@
 #include "platform/video/VideoClip.h"
 
-#include "platform/video/ClipSound.h"
+#include "platform/video/VideoSound.h"
 
 namespace Plotvane {
 

@@ -50,7 +50,7 @@ void FrameLoop::UpdatePause(FrameListener& listener) {
   if (window.IsPaused() == paused) return;
   paused = window.IsPaused();
   listener.OnPause(paused);
-  lastFrame.reset();
+  lastFrameTime.reset();
 }
 
 // Runs a frame with the time that has passed since the last one, and then waits until the next one is due.
@@ -60,21 +60,21 @@ void FrameLoop::RunTimedFrame(FrameListener& listener) {
       std::chrono::duration_cast<Time::duration>(std::chrono::duration<float>(intervalSeconds));
   const Time startTime = Time::clock::now();
   float seconds = intervalSeconds;
-  Time dueTime = startTime;
-  if (lastFrame) {
-    seconds = std::min(std::chrono::duration<float>(startTime - *lastFrame).count(), MaxFrameSeconds);
-    // The frame may start before it was due, because `OnIdle` can return early.
-    dueTime = std::min(nextFrame, startTime);
+  Time intervalStart = startTime;
+  if (lastFrameTime) {
+    seconds = std::min(std::chrono::duration<float>(startTime - *lastFrameTime).count(), MaxFrameSeconds);
+    // The interval to the next frame begins when this one was due: otherwise, each late wake-up would delay
+    // all following frames. If `OnIdle` has returned early, it begins now.
+    intervalStart = std::min(nextFrameTime, startTime);
   }
-  lastFrame = startTime;
+  lastFrameTime = startTime;
 
   listener.OnFrame(seconds);
   window.Present();
 
-  // Count from the time at which this frame was due, not from its start: otherwise each late wake-up would
-  // delay all following frames. If the frame took longer than the interval, the next one is due immediately.
-  nextFrame = std::max(dueTime + interval, Time::clock::now());
-  listener.OnIdle(nextFrame);
+  // If the frame took longer than the interval, the next one is due immediately.
+  nextFrameTime = std::max(intervalStart + interval, Time::clock::now());
+  listener.OnIdle(nextFrameTime);  // waits until then
 }
 
 }  // namespace Plotvane

@@ -51,9 +51,9 @@ class FrameLoop {
   bool stopped = false;
   bool paused = false;
   /// Start of the last frame. Empty before the first frame and after a pause.
-  std::optional<Time> lastFrame;
+  std::optional<Time> lastFrameTime;
   /// When the next frame is due.
-  Time nextFrame;
+  Time nextFrameTime;
 };
 
 }  // namespace Plotvane

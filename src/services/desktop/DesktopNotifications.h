@@ -28,8 +28,8 @@ class DesktopNotifications : public Notifications {
 
   void ProcessNotifications();
   std::optional<Notification> FindNextNotification() const;
-  void Show(const Notification& notification, Connection& desktop);
-  void Close(int id, Connection& desktop);
+  void Show(const Notification& notification, Connection& service);
+  void Close(int id, Connection& service);
 
   std::mutex mutex;
   /// Notified when `scheduled`, `canceledIds` or `isStopping` changes.

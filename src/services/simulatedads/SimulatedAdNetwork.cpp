@@ -36,8 +36,8 @@ ErrorMessage SimulatedAdNetwork::BindElements() {
   return Ui::Binder(*card)
       .Bind("number", countdownText)
       .Bind("bar", progressBar)
-      .Bind("running", running)
-      .Bind("finished", finished)
+      .Bind("running", runningView)
+      .Bind("finished", finishedView)
       .OnClick("close", [this] { Close(); })
       .Errors();
 }
@@ -62,8 +62,8 @@ void SimulatedAdNetwork::AdvanceCountdown(float seconds) {
   const bool isRunning = secondsLeft > 0;
   countdownText->SetText(isRunning ? std::to_string(static_cast<int>(std::ceil(secondsLeft))) : "✓");
   progressBar->SetWidth(Ui::Length::Fraction(1 - secondsLeft / AdSeconds));
-  running->SetActive(isRunning);
-  finished->SetActive(!isRunning);
+  runningView->SetActive(isRunning);
+  finishedView->SetActive(!isRunning);
 }
 
 void SimulatedAdNetwork::Close() {

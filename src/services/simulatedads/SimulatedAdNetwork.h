@@ -35,8 +35,8 @@ class SimulatedAdNetwork : public RewardedVideoNetwork {
   const std::shared_ptr<Ui::Element> card;
   Ui::Text* countdownText = nullptr;
   Ui::Element* progressBar = nullptr;
-  /// `running` is visible during the countdown, `finished` after it.
-  Ui::Element *running = nullptr, *finished = nullptr;
+  /// Shown during the countdown and after it.
+  Ui::Element *runningView = nullptr, *finishedView = nullptr;
   float secondsLeft = 0;
 };
 

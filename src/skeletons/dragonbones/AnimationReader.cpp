@@ -1,6 +1,7 @@
 // The part of ArmatureReader that reads animations.
 
 #include <algorithm>
+#include <array>
 
 #include "skeletons/BoneSpace.h"
 #include "skeletons/DrawOrder.h"
@@ -18,23 +19,34 @@ auto ReadValues(const std::vector<Frame>& frames, Read&& read) {
   return values;
 }
 
-/// Adds a channel for one number of a bone, slot or constraint. If all values equal the setup pose, no
-/// channel is needed.
+/// Adds the channels of one bone, slot or constraint to an animation.
 template <class Pose>
-void AddChannel(std::vector<Channel<Pose>>& channels, int index, float Pose::*member, const Pose& setup,
-                const std::vector<Frame>& frames, const std::vector<float>& values) {
-  const bool hasChange = std::ranges::any_of(values, [&](float value) { return value != setup.*member; });
-  if (hasChange) channels.push_back({index, member, MakeKeys(frames, values)});
-}
+class PartChannels {
+ public:
+  PartChannels(std::vector<Channel<Pose>>& channels, int part, const Pose& setup)
+      : setup(setup), channels(channels), part(part) {}
 
-/// Adds a channel for one member of the frames' poses: `poses[i]` is the pose at `frames[i]`.
-template <class Pose>
-void AddChannel(std::vector<Channel<Pose>>& channels, int index, float Pose::*member, const Pose& setup,
-                const std::vector<Frame>& frames, const std::vector<Pose>& poses) {
-  std::vector<float> values;
-  for (const Pose& pose : poses) values.push_back(pose.*member);
-  AddChannel(channels, index, member, setup, frames, values);
-}
+  /// Animates one member of the pose: `values[i]` is its value at `frames[i]`. If all values equal the setup
+  /// pose, no channel is needed.
+  void AddChannel(float Pose::*member, const std::vector<Frame>& frames, const std::vector<float>& values) {
+    const bool hasChange = std::ranges::any_of(values, [&](float value) { return value != setup.*member; });
+    if (hasChange) channels.push_back({part, member, MakeKeys(frames, values)});
+  }
+
+  /// Animates one member of the pose: `poses[i]` is the whole pose at `frames[i]`.
+  void AddChannel(float Pose::*member, const std::vector<Frame>& frames, const std::vector<Pose>& poses) {
+    std::vector<float> values;
+    for (const Pose& pose : poses) values.push_back(pose.*member);
+    AddChannel(member, frames, values);
+  }
+
+ protected:
+  const Pose& setup;
+
+ private:
+  std::vector<Channel<Pose>>& channels;
+  const int part;
+};
 
 /// Returns the counterclockwise rotation between two frames, in degrees.
 ///  - `shortest`: the rotation in the shorter direction, without full turns
@@ -69,10 +81,9 @@ std::vector<float> ReadRotations(const std::vector<Frame>& frames, const char* m
 }
 
 /// Adds the channels of one bone to an animation. The values in the file are relative to the setup pose.
-class BoneChannels {
+class BoneChannels : public PartChannels<BonePose> {
  public:
-  BoneChannels(std::vector<Channel<BonePose>>& channels, int bone, const BonePose& setup)
-      : channels(channels), bone(bone), setup(setup) {}
+  using PartChannels::PartChannels;
 
   void AddPosition(const std::vector<Frame>& frames) {
     Add(&BonePose::x, frames, [&](const Json& data) { return setup.x + Number(data, "x"); });
@@ -83,8 +94,7 @@ class BoneChannels {
     Add(&BonePose::scaleY, frames, [&](const Json& data) { return setup.scaleY * Number(data, y, 1); });
   }
   void AddRotation(const std::vector<Frame>& frames, const char* member) {
-    AddChannel(channels, bone, &BonePose::rotation, setup, frames,
-               ReadRotations(frames, member, setup.rotation));
+    AddChannel(&BonePose::rotation, frames, ReadRotations(frames, member, setup.rotation));
   }
   /// `readSkew` returns the skew angle of a frame, which is clockwise.
   void AddShear(const std::vector<Frame>& frames, float (*readSkew)(const Json& data)) {
@@ -94,12 +104,8 @@ class BoneChannels {
  private:
   template <class Read>
   void Add(float BonePose::*member, const std::vector<Frame>& frames, Read&& read) {
-    AddChannel(channels, bone, member, setup, frames, ReadValues(frames, read));
+    AddChannel(member, frames, ReadValues(frames, read));
   }
-
-  std::vector<Channel<BonePose>>& channels;
-  const int bone;
-  const BonePose& setup;
 };
 
 /// Reads bone animations of format 5.0, in which each frame has a complete transform.
@@ -133,6 +139,10 @@ const Json* FindColor(const Json& frame) {
   const Json* const color = Find(frame, "color");
   return color ? color : Find(frame, "value");
 }
+
+/// The components of a slot's light and dark color.
+constexpr std::array ColorComponents{&SlotPose::r,     &SlotPose::g,     &SlotPose::b,    &SlotPose::a,
+                                     &SlotPose::darkR, &SlotPose::darkG, &SlotPose::darkB};
 
 /// The offsets by which a frame moves the vertices of a mesh.
 class VertexOffsets {
@@ -169,9 +179,8 @@ class DeformKeyWriter {
  public:
   using DeformKey = DeformChannel::DeformKey;
 
-  /// `toBones`: the transforms from mesh space to the spaces of the bones that move the mesh.
-  DeformKeyWriter(const Shape& shape, const std::map<int, Affine>& toBones, AnimationDataLimit& limit)
-      : shape(shape), toBones(toBones), limit(limit) {
+  DeformKeyWriter(const Shape& shape, const MeshToBone& meshToBone, AnimationDataBudget& budget)
+      : shape(shape), meshToBone(meshToBone), budget(budget) {
     firstInfluences.push_back(0);
     for (std::size_t i = 0; i < shape.PointCount(); ++i) {
       const std::size_t count = shape.influenceCounts.empty() ? 1 : shape.influenceCounts[i];
@@ -226,22 +235,22 @@ class DeformKeyWriter {
       endVertex = std::max(endVertex, to.EndVertex());
     }
     endVertex = std::min(endVertex, shape.PointCount());
-    limit.Add(firstInfluences[endVertex]);
+    budget.Use(firstInfluences[endVertex]);
     if (firstVertex >= endVertex) return;
 
-    key.first = firstInfluences[firstVertex];
+    key.firstInfluence = firstInfluences[firstVertex];
     for (std::size_t vertex = firstVertex; vertex < endVertex; ++vertex) {
       const Vec2 start = from.At(vertex), end = to.At(vertex);
       // y points down in the file, but up in the model.
       const Vec2 offset{std::lerp(start.x, end.x, fraction), -std::lerp(start.y, end.y, fraction)};
       for (std::size_t i = firstInfluences[vertex]; i < firstInfluences[vertex + 1]; ++i)
-        key.offsets.push_back(TransformDirection(toBones.at(shape.influences[i].bone), offset));
+        key.offsets.push_back(TransformDirection(meshToBone.at(shape.influences[i].bone), offset));
     }
   }
 
   const Shape& shape;
-  const std::map<int, Affine>& toBones;
-  AnimationDataLimit& limit;
+  const MeshToBone& meshToBone;
+  AnimationDataBudget& budget;
   /// Index of each vertex's first influence in `Shape::influences`; at the end, the number of influences.
   std::vector<std::size_t> firstInfluences;
 };
@@ -268,8 +277,9 @@ void ArmatureReader::ReadAnimation(const Json& source) {
   animation.name = Text(source, "name");
   animation.duration = Number(source, "duration", 1) / frameRate;
   animation.playCount = Integer(source, "playTimes", 1);
+  armature->constantDisplays.emplace_back();
   ReadBoneFrames(source, animation);
-  ReadSlotFrames(source, animation, armature->constantDisplays.emplace_back());
+  ReadSlotFrames(source, animation);
   ReadIkFrames(source, animation);
   ReadDeformFrames(source, animation);
   ReadDrawOrders(source, animation);
@@ -285,15 +295,14 @@ void ArmatureReader::ReadBoneFrames(const Json& source, Animation& animation) {
   }
 }
 
-void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation,
-                                    std::vector<SlotDisplay>& constantDisplays) {
+void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
   for (const Json& timeline : List(source, "slot")) {
     const int slot = FindIndex(Text(timeline, "name"), slotIndices);
     if (slot < 0) continue;
     // Format 5.0 stores the display and the color in the same frames, format 5.5 in separate ones.
     const Json& combinedFrames = List(timeline, "frame");
-    ReadDisplayFrames(combinedFrames, "displayIndex", slot, animation, constantDisplays);
-    ReadDisplayFrames(List(timeline, "displayFrame"), "value", slot, animation, constantDisplays);
+    ReadDisplayFrames(combinedFrames, "displayIndex", slot, animation);
+    ReadDisplayFrames(List(timeline, "displayFrame"), "value", slot, animation);
     ReadColorFrames(combinedFrames, slot, animation);
     ReadColorFrames(List(timeline, "colorFrame"), slot, animation);
   }
@@ -301,8 +310,7 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation,
 
 // Reads which displays a slot shows during the animation. If there is only one, adds it to `constantDisplays`
 // instead of creating a channel, so that `Armature::SetDisplay` can override it.
-void ArmatureReader::ReadDisplayFrames(const Json& list, const char* member, int slot, Animation& animation,
-                                       std::vector<SlotDisplay>& constantDisplays) {
+void ArmatureReader::ReadDisplayFrames(const Json& list, const char* member, int slot, Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(list, frameRate);
   if (frames.empty()) return;
   const int displayCount = static_cast<int>(armature->displays[slot].size());
@@ -314,7 +322,7 @@ void ArmatureReader::ReadDisplayFrames(const Json& list, const char* member, int
   const bool isConstant =
       std::ranges::all_of(displays, [&](int display) { return display == displays.front(); });
   if (isConstant) {
-    constantDisplays.push_back({slot, displays.front()});
+    armature->constantDisplays.back().push_back({slot, displays.front()});
     return;
   }
   AttachmentChannel& channel = animation.attachments.emplace_back();
@@ -322,6 +330,7 @@ void ArmatureReader::ReadDisplayFrames(const Json& list, const char* member, int
   for (std::size_t i = 0; i < frames.size(); ++i) channel.keys.push_back({frames[i].time, displays[i]});
 }
 
+// Animates the color of a slot, with a channel for each component.
 void ArmatureReader::ReadColorFrames(const Json& list, int slot, Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(list, frameRate);
   const bool hasColors =
@@ -331,10 +340,8 @@ void ArmatureReader::ReadColorFrames(const Json& list, int slot, Animation& anim
     const Json* const color = FindColor(data);
     return color ? ReadColor(*color) : SlotPose();
   });
-  for (const auto member : {&SlotPose::r, &SlotPose::g, &SlotPose::b, &SlotPose::a, &SlotPose::darkR,
-                            &SlotPose::darkG, &SlotPose::darkB}) {
-    AddChannel(animation.slots, slot, member, model.slots[slot].setup, frames, colors);
-  }
+  PartChannels<SlotPose> channels(animation.slots, slot, model.slots[slot].setup);
+  for (const auto component : ColorComponents) channels.AddChannel(component, frames, colors);
 }
 
 void ArmatureReader::ReadIkFrames(const Json& source, Animation& animation) {
@@ -345,11 +352,11 @@ void ArmatureReader::ReadIkFrames(const Json& source, Animation& animation) {
     const int index = static_cast<int>(constraint - model.constraints.begin());
     std::vector<Frame> frames = ReadFrames(List(timeline, "frame"), frameRate);
     const std::vector<ConstraintPose> poses = ReadValues(frames, ReadIkPose);
-    AddChannel(animation.constraints, index, &ConstraintPose::mix, constraint->setup, frames, poses);
+    PartChannels<ConstraintPose> channels(animation.constraints, index, constraint->setup);
+    channels.AddChannel(&ConstraintPose::mix, frames, poses);
     // The bend direction can't be interpolated: it changes at the frame.
     for (Frame& frame : frames) frame.ease = Ease::Hold;
-    AddChannel(animation.constraints, index, &ConstraintPose::bendsPositive, constraint->setup, frames,
-               poses);
+    channels.AddChannel(&ConstraintPose::bendsPositive, frames, poses);
   }
 }
 
@@ -367,7 +374,7 @@ void ArmatureReader::ReadDeformFrames(const Json& source, Animation& animation) 
     if (slot < 0 || frames.empty()) continue;
     const Attachment* const mesh = FindMesh(armature->displays[slot], Text(timeline, "name"));
     if (!mesh) continue;
-    const DeformKeyWriter writer(*mesh->shape, meshToBones[mesh->deformId], dataLimit);
+    const DeformKeyWriter writer(*mesh->shape, deformTransforms[mesh->deformId], dataBudget);
     animation.deforms.push_back({slot, mesh->deformId, writer.MakeKeys(frames)});
   }
 }
@@ -381,7 +388,7 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
     const std::vector<std::pair<int, int>> moves = ReadSlotMoves(*frame.data);
     // Without moves, leave `order.slots` empty: it then stands for the original order.
     if (moves.empty()) continue;
-    dataLimit.Add(model.slots.size());
+    dataBudget.Use(model.slots.size());
     order.slots = ReorderSlots(model.slots.size(), moves);
     Expect(!order.slots.empty(), "a draw order moves a slot out of range or two slots to the same position");
   }

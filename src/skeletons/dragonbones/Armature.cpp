@@ -63,7 +63,7 @@ Armature::Armature(DataPtr newData, ModelPtr newModel)
 Armature::~Armature() = default;
 
 // Some displays aren't images, but armatures with their own animations, such as a character's face. Creates
-// these armatures. `attachments` has an element for each display: those of the armatures become placeholders.
+// the armature for each of these displays, and sets the display's attachment to the armature's placeholder.
 void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
                                   const std::vector<Display>& slotDisplays, SlotAttachments& attachments) {
   for (std::size_t i = 0; i < slotDisplays.size(); ++i) {
@@ -75,7 +75,7 @@ void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source
 
 Armature::NestedArmature* Armature::CreateNestedArmature(const AppliedSkin* skin, const DataPtr& source,
                                                          const Display& display) {
-  const ModelPtr nestedModel = source->File().Find(display.source);
+  const ModelPtr nestedModel = source->File().Find(display.contentName);
   if (!nestedModel) return nullptr;
   nestedArmatures.push_back(std::make_unique<NestedArmature>(skin, source, nestedModel, display.toBone));
   NestedArmature& nested = *nestedArmatures.back();
@@ -165,9 +165,10 @@ Armature::NestedArmature* Armature::FindNestedArmature(const Attachment* attachm
 
 // Reuses the skin if it has been created before, because creating a skin is expensive.
 void Armature::ReplaceSkin(const DataPtr& source) {
-  if (!source->File().first || !source->File().first->hasSkin) return;
-  const auto known = std::ranges::find(skins, source, &AppliedSkin::source);
-  const AppliedSkin& skin = known == skins.end() ? CreateSkin(source) : **known;
+  const ModelPtr& sourceArmature = source->File().firstArmature;
+  if (!sourceArmature || !sourceArmature->hasSkin) return;
+  const auto existing = std::ranges::find(skins, source, &AppliedSkin::source);
+  const AppliedSkin& skin = existing == skins.end() ? CreateSkin(source) : **existing;
   for (const auto& [slot, attachments] : skin.replacedSlots) {
     outfit[slot] = attachments;
     slots[slot].skin = &skin;
@@ -175,26 +176,34 @@ void Armature::ReplaceSkin(const DataPtr& source) {
   hasChanged = true;
 }
 
-// Creates a skin from the images of another file. They replace the images of the slots with the same names,
-// and are attached to the bones of this armature.
+// Creates a skin from the first armature of another file. Its displays replace those of the slots with the
+// same names.
 const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
   AppliedSkin& skin = *skins.emplace_back(std::make_unique<AppliedSkin>());
   skin.source = source;
-  const ArmatureModel& sourceArmature = *source->File().first;
-  const DisplayAttachments& sourceAttachments = source->GetAttachments(sourceArmature);
-  const Retargeter retargeter(*sourceArmature.skeleton, *model->skeleton);
-  for (std::size_t i = 0; i < sourceAttachments.size(); ++i) {
-    const int slot = model->skeleton->FindSlot(sourceArmature.skeleton->slots[i].name);
-    if (slot < 0 || sourceAttachments[i].empty()) continue;
-    const int bone = model->skeleton->slots[slot].bone;
-    SlotAttachments attachments = skin.Retarget(sourceAttachments[i], retargeter, bone);
-    AddNestedArmatures(&skin, source, sourceArmature.displays[i], attachments);
-    // Animations of this armature can select any of its own displays, even if the skin has fewer.
-    const std::size_t ownDisplayCount = model->displays[slot].size();
-    attachments.resize(std::max(attachments.size(), ownDisplayCount));
-    skin.replacedSlots.push_back({slot, std::move(attachments)});
+  const Model& sourceSkeleton = *source->File().firstArmature->skeleton;
+  const Retargeter retargeter(sourceSkeleton, *model->skeleton);
+  for (std::size_t sourceSlot = 0; sourceSlot < sourceSkeleton.slots.size(); ++sourceSlot) {
+    const int slot = model->skeleton->FindSlot(sourceSkeleton.slots[sourceSlot].name);
+    if (slot >= 0) AddSlotToSkin(skin, slot, sourceSlot, retargeter);
   }
   return skin;
+}
+
+// Adds new displays for a slot of this armature to a skin. They come from the slot `sourceSlot` of the skin's
+// file, and are attached to the bones of this armature.
+void Armature::AddSlotToSkin(AppliedSkin& skin, int slot, std::size_t sourceSlot,
+                             const Retargeter& retargeter) {
+  const ArmatureModel& sourceArmature = *skin.source->File().firstArmature;
+  const std::vector<AttachmentPtr>& originals = skin.source->GetAttachments(sourceArmature)[sourceSlot];
+  if (originals.empty()) return;
+  const int bone = model->skeleton->slots[slot].bone;
+  SlotAttachments attachments = skin.Retarget(originals, retargeter, bone);
+  AddNestedArmatures(&skin, skin.source, sourceArmature.displays[sourceSlot], attachments);
+  // Animations of this armature can select any of its own displays, even if the skin has fewer.
+  const std::size_t ownDisplayCount = model->displays[slot].size();
+  attachments.resize(std::max(attachments.size(), ownDisplayCount));
+  skin.replacedSlots.push_back({slot, std::move(attachments)});
 }
 
 void Armature::DeleteUnusedSkins() {
@@ -208,12 +217,12 @@ void Armature::DeleteUnusedSkins() {
 // --- Pose
 
 void Armature::SetBoneOffset(const BoneOffset& offset) {
-  const auto known = std::ranges::find(boneOffsets, offset.bone, &BoneOffset::bone);
-  if (known == boneOffsets.end()) {
+  const auto existing = std::ranges::find(boneOffsets, offset.bone, &BoneOffset::bone);
+  if (existing == boneOffsets.end()) {
     boneOffsets.push_back(offset);
     hasChanged = true;
-  } else if (*known != offset) {
-    *known = offset;
+  } else if (*existing != offset) {
+    *existing = offset;
     hasChanged = true;
   }
 }
@@ -245,12 +254,13 @@ void Armature::PoseSkeleton() {
   skeleton.Update();
 }
 
-// Updates the nested armatures that are visible in the current pose.
+// Updates the nested armatures that are visible in the current pose: those whose placeholder is the
+// attachment of a slot.
 void Armature::UpdateNestedArmatures() {
-  const std::vector<SlotPose>& poses = skeleton.pose.slots;
   for (const auto& nested : nestedArmatures) {
+    const auto showsArmature = [&](const SlotPose& slot) { return slot.attachment == &nested->placeholder; };
     const bool wasVisible = nested->isVisible;
-    nested->isVisible = std::ranges::find(poses, &nested->placeholder, &SlotPose::attachment) != poses.end();
+    nested->isVisible = std::ranges::any_of(skeleton.pose.slots, showsArmature);
     if (!nested->isVisible) continue;
     Armature& armature = nested->armature;
     // Restart the animation when the armature becomes visible.

@@ -8,6 +8,8 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
+class Retargeter;
+
 /// A character on screen: plays the animations of an armature, and holds the displays, skins and bone offsets
 /// that were set for this character.
 class Armature {
@@ -62,6 +64,7 @@ class Armature {
  private:
   struct NestedArmature;
   struct AppliedSkin;
+  /// For each display of a slot, the attachment that draws it; null if there is nothing to draw.
   using SlotAttachments = std::vector<const Attachment*>;
 
   void Start(const Animation& newAnimation, int newPlayCount);
@@ -75,8 +78,7 @@ class Armature {
   /// Returns the nested armature that this attachment is the placeholder of, or null if it isn't a
   /// placeholder.
   NestedArmature* FindNestedArmature(const Attachment* attachment) const;
-  /// Creates the nested armatures among a slot's displays, and puts their placeholders into `attachments`.
-  /// `skin`: null for the armature's own displays.
+  /// Creates the nested armatures among a slot's displays. `skin`: null for the armature's own displays.
   void AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
                           const std::vector<Display>& slotDisplays, SlotAttachments& attachments);
   /// Creates the armature that a display refers to. Returns null if the file doesn't contain it.
@@ -84,6 +86,7 @@ class Armature {
                                        const Display& display);
 
   const AppliedSkin& CreateSkin(const DataPtr& source);
+  void AddSlotToSkin(AppliedSkin& skin, int slot, std::size_t sourceSlot, const Retargeter& retargeter);
   /// Deletes skins that are no longer used by any slot.
   void DeleteUnusedSkins();
 

@@ -95,6 +95,12 @@ const Json* FindDefaultSkin(const Json& skins) {
   return skins.empty() ? nullptr : &skins.front();
 }
 
+/// Whether a display reuses the mesh of another display with a different image. "share" is the name of the
+/// other display.
+bool IsLinkedMesh(const Json& display) {
+  return Text(display, "type") == "mesh" && Find(display, "share");
+}
+
 std::vector<Vec2> ReadPoints(const Json& source, std::string_view member) {
   const std::vector<float> numbers = Numbers(source, member);
   Expect(numbers.size() % 2 == 0, "a point of a mesh has no y coordinate");
@@ -170,10 +176,10 @@ ConstraintPose ReadIkPose(const Json& constraint) {
   return {.mix = Number(constraint, "weight", 1), .bendsPositive = bendsClockwise ? 0.0F : 1.0F};
 }
 
-void AnimationDataLimit::Add(std::size_t valueCount) {
+void AnimationDataBudget::Use(std::size_t valueCount) {
   constexpr std::size_t MaxValues = 10'000'000;
-  total += valueCount;
-  Expect(total <= MaxValues, "the animations are too large");
+  usedCount += valueCount;
+  Expect(usedCount <= MaxValues, "the animations are too large");
 }
 
 std::shared_ptr<ArmatureModel> ArmatureReader::Read() {
@@ -200,14 +206,14 @@ int ArmatureReader::FindBone(const Json& object, std::string_view member) const 
   return bone;
 }
 
-int ArmatureReader::ToModelBone(float fileIndex) const {
-  const bool isValid = fileIndex >= 0 && fileIndex < static_cast<float>(modelBones.size());
+int ArmatureReader::ToModelBoneIndex(float fileIndex) const {
+  const bool isValid = fileIndex >= 0 && fileIndex < static_cast<float>(modelBoneIndices.size());
   Expect(isValid, "a mesh is attached to an unknown bone");
-  return modelBones[static_cast<std::size_t>(fileIndex)];
+  return modelBoneIndices[static_cast<std::size_t>(fileIndex)];
 }
 
 // The file lists its bones in any order; the model needs parents before their children.
-// `modelBones[fileIndex]` is the index of the bone in the model.
+// `modelBoneIndices[fileIndex]` is the index of the bone in the model.
 void ArmatureReader::ReadBones() {
   const Json& sources = List(data, "bone");
   IndexByName fileIndices;
@@ -215,19 +221,19 @@ void ArmatureReader::ReadBones() {
     fileIndices.try_emplace(Text(sources[i], "name"), static_cast<int>(i));
 
   const std::vector<int> parents = FindParents(sources, fileIndices);
-  modelBones.resize(sources.size());
+  modelBoneIndices.resize(sources.size());
   for (const int fileIndex : SortParentsFirst(parents)) {
     const Json& source = sources[fileIndex];
     const int parent = parents[fileIndex];
-    modelBones[fileIndex] = static_cast<int>(model.bones.size());
+    modelBoneIndices[fileIndex] = static_cast<int>(model.bones.size());
     model.bones.push_back({.name = Text(source, "name"),
-                           .parent = parent < 0 ? -1 : modelBones[parent],
+                           .parent = parent < 0 ? -1 : modelBoneIndices[parent],
                            .length = Number(source, "length"),
                            .inherit = ReadInherit(source),
                            .inheritsPosition = Flag(source, "inheritTranslation", true),
                            .setup = ReadPose(Find(source, "transform"))});
   }
-  for (const auto& [name, fileIndex] : fileIndices) boneIndices[name] = modelBones[fileIndex];
+  for (const auto& [name, fileIndex] : fileIndices) boneIndices[name] = modelBoneIndices[fileIndex];
 }
 
 void ArmatureReader::ReadSlots() {
@@ -278,18 +284,17 @@ void ArmatureReader::ReadDisplays() {
 void ArmatureReader::ReadDisplay(const Json& source, int slot) {
   Display& display = armature->displays[slot].emplace_back();
   display.name = Text(source, "name");
-  display.source = Text(source, "path", display.name);
+  display.contentName = Text(source, "path", display.name);
   display.toBone = ToAffine(ReadPose(Find(source, "transform")));
   if (const Json* pivot = Find(source, "pivot"))
     display.pivot = {Number(*pivot, "x", 0.5F), Number(*pivot, "y", 0.5F)};
   model.slots[slot].attachments.push_back(display.name);
 
   const std::string type = Text(source, "type", "image");
-  // Linked meshes use the mesh of another display, which may not have been read yet.
-  const bool isLinkedMesh = Find(source, "share") != nullptr;
   if (type == "image") display.kind = Display::Kind::Image;
   if (type == "armature") display.kind = Display::Kind::Armature;
-  if (type == "mesh" && !isLinkedMesh) SetMesh(display, slot, ReadMesh(source, slot, display));
+  // `ReadLinkedMeshes` sets linked meshes later, when the meshes that they reuse have been read.
+  if (type == "mesh" && !IsLinkedMesh(source)) SetMesh(display, slot, ReadMesh(source, slot, display));
 }
 
 void ArmatureReader::SetMesh(Display& display, int slot, const AttachmentPtr& mesh) {
@@ -310,14 +315,14 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
 
   const auto shape = std::make_shared<Shape>();
   shape->triangles = ReadTriangles(source, vertices.size());
-  std::map<int, Affine> toBones;
+  MeshToBone meshToBone;
   const bool isWeighted = !List(source, "weights").empty();
   if (isWeighted) {
-    toBones = ReadBindPose(source);
-    ReadWeights(source, vertices, toBones, *shape);
+    meshToBone = ReadBindPose(source);
+    ReadWeights(source, vertices, meshToBone, *shape);
   } else {
     const int bone = model.slots[slot].bone;
-    toBones = {{bone, display.toBone}};
+    meshToBone = {{bone, display.toBone}};
     for (const Vec2 vertex : vertices)
       shape->influences.push_back({.bone = bone, .position = display.toBone.Apply(vertex)});
   }
@@ -325,14 +330,14 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
   const auto mesh = std::make_shared<Attachment>();
   mesh->name = display.name;
   mesh->shape = shape;
-  mesh->deformId = AddDeformId(std::move(toBones));
+  mesh->deformId = RegisterDeformableMesh(std::move(meshToBone));
   mesh->uvs = std::move(uvs);
   return mesh;
 }
 
-int ArmatureReader::AddDeformId(std::map<int, Affine> toBones) {
-  meshToBones.push_back(std::move(toBones));
-  return static_cast<int>(meshToBones.size()) - 1;
+int ArmatureReader::RegisterDeformableMesh(MeshToBone meshToBone) {
+  deformTransforms.push_back(std::move(meshToBone));
+  return static_cast<int>(deformTransforms.size()) - 1;
 }
 
 // Reads where the mesh and its bones were when the mesh was attached to them. Returns the transform from mesh
@@ -343,21 +348,21 @@ int ArmatureReader::AddDeformId(std::map<int, Affine> toBones) {
 //
 // The first matrix converts from mesh space to armature space. The others convert from the space of a bone to
 // armature space, and follow the index of the bone.
-std::map<int, Affine> ArmatureReader::ReadBindPose(const Json& source) const {
+MeshToBone ArmatureReader::ReadBindPose(const Json& source) const {
   constexpr std::size_t BonePoseSize = 1 + MatrixSize;
   const std::vector<float> slotPose = Numbers(source, "slotPose"), bonePoses = Numbers(source, "bonePose");
   const bool isComplete = slotPose.size() == MatrixSize && bonePoses.size() % BonePoseSize == 0;
   Expect(isComplete, "a weighted mesh lacks its bind pose");
 
   const Affine meshToArmature = ReadMatrix(slotPose, 0);
-  std::map<int, Affine> toBones;
+  MeshToBone meshToBone;
   for (std::size_t i = 0; i < bonePoses.size(); i += BonePoseSize) {
     const Affine boneToArmature = ReadMatrix(bonePoses, i + 1);
     const std::optional<Affine> armatureToBone = boneToArmature.Inverse();
     Expect(armatureToBone.has_value(), "a mesh is bound to a bone with scale 0");
-    toBones[ToModelBone(bonePoses[i])] = *armatureToBone * meshToArmature;
+    meshToBone[ToModelBoneIndex(bonePoses[i])] = *armatureToBone * meshToArmature;
   }
-  return toBones;
+  return meshToBone;
 }
 
 // Reads which bones move each vertex. "weights" has the number of bones of the first vertex, the index and
@@ -366,7 +371,7 @@ std::map<int, Affine> ArmatureReader::ReadBindPose(const Json& source) const {
 // Example: [2, 5, 0.75, 6, 0.25, 1, 5, 1]. Two bones move the first vertex: bone 5 with a weight of 0.75 and
 // bone 6 with 0.25. Only bone 5 moves the second vertex.
 void ArmatureReader::ReadWeights(const Json& source, const std::vector<Vec2>& vertices,
-                                 const std::map<int, Affine>& toBones, Shape& shape) const {
+                                 const MeshToBone& meshToBone, Shape& shape) const {
   const std::vector<float> numbers = Numbers(source, "weights");
   NumberReader weights(numbers);
   for (const Vec2 vertex : vertices) {
@@ -374,23 +379,22 @@ void ArmatureReader::ReadWeights(const Json& source, const std::vector<Vec2>& ve
     Expect(boneCount >= 0 && boneCount <= 65'535, "a vertex of a mesh has an invalid number of bones");
     shape.influenceCounts.push_back(static_cast<std::uint16_t>(boneCount));
     for (int i = 0; i < shape.influenceCounts.back(); ++i) {
-      const int bone = ToModelBone(weights.Next());
+      const int bone = ToModelBoneIndex(weights.Next());
       const float weight = weights.Next();
-      const auto toBone = toBones.find(bone);
-      Expect(toBone != toBones.end(), "a weighted mesh lacks the bind pose of a bone");
-      shape.influences.push_back({bone, weight, toBone->second.Apply(vertex)});
+      const auto transform = meshToBone.find(bone);
+      Expect(transform != meshToBone.end(), "a weighted mesh lacks the bind pose of a bone");
+      shape.influences.push_back({bone, weight, transform->second.Apply(vertex)});
     }
   }
 }
 
 // Reads the linked meshes of a slot. A linked mesh has the same vertices as another mesh, but a different
-// image. "share" is the name of the other mesh.
+// image.
 void ArmatureReader::ReadLinkedMeshes(const Json& sources, int slot) {
   std::vector<Display>& displays = armature->displays[slot];
   for (std::size_t i = 0; i < displays.size(); ++i) {
     const Json& source = sources[i];
-    const bool isLinkedMesh = Text(source, "type") == "mesh" && Find(source, "share");
-    if (!isLinkedMesh) continue;
+    if (!IsLinkedMesh(source)) continue;
     const std::string originalName = Text(source, "share");
     const Attachment* const original = FindMesh(displays, originalName);
     Expect(original != nullptr, "unknown mesh \"" + originalName + "\"");
@@ -399,7 +403,11 @@ void ArmatureReader::ReadLinkedMeshes(const Json& sources, int slot) {
     mesh->name = displays[i].name;
     // With the id of the original, animations that deform the original also deform this mesh.
     const bool sharesDeformation = Flag(source, "inheritDeform", true);
-    if (!sharesDeformation) mesh->deformId = AddDeformId(meshToBones[original->deformId]);
+    if (!sharesDeformation) {
+      // Both meshes have the same bones, and therefore the same transforms.
+      const MeshToBone& meshToBone = deformTransforms[original->deformId];
+      mesh->deformId = RegisterDeformableMesh(meshToBone);
+    }
     SetMesh(displays[i], slot, mesh);
   }
 }

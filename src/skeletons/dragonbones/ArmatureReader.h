@@ -22,15 +22,18 @@ const Attachment* FindMesh(const std::vector<Display>& displays, std::string_vie
 SlotPose ReadColor(const Json& color);
 ConstraintPose ReadIkPose(const Json& constraint);
 
+/// The transforms from the space of a mesh to the spaces of the bones that move it, by bone index.
+using MeshToBone = std::map<int, Affine>;
+
 /// Limits the memory for animations. A small malformed file could otherwise exhaust it: a key that deforms a
 /// mesh can store offsets for the whole mesh, and a key that changes the draw order lists all slots.
-class AnimationDataLimit {
+class AnimationDataBudget {
  public:
-  /// Throws a FileFormatError if there are too many values.
-  void Add(std::size_t valueCount);
+  /// Throws a FileFormatError if the animations have too many values in total.
+  void Use(std::size_t valueCount);
 
  private:
-  std::size_t total = 0;
+  std::size_t usedCount = 0;
 };
 
 /// Reads an armature of a skeleton file. Converts its coordinates from y down and clockwise angles to y up
@@ -50,7 +53,7 @@ class ArmatureReader {
   /// Returns the index of the bone whose name is `object[member]`. Throws if there is no such bone.
   int FindBone(const Json& object, std::string_view member) const;
   /// Converts a bone index of the file to that of the model. Throws if it is invalid.
-  int ToModelBone(float fileIndex) const;
+  int ToModelBoneIndex(float fileIndex) const;
 
   // Functions that read bones, slots and displays
 
@@ -60,13 +63,12 @@ class ArmatureReader {
   void ReadDisplays();
   void ReadDisplay(const Json& source, int slot);
   AttachmentPtr ReadMesh(const Json& source, int slot, const Display& display);
-  /// Returns a new id for a mesh that animations can deform. `toBones`: the transforms from mesh space to the
-  /// spaces of the bones that move the mesh.
-  int AddDeformId(std::map<int, Affine> toBones);
-  /// Reads the bind pose of a weighted mesh. Returns the transform from mesh space to the space of each bone.
-  std::map<int, Affine> ReadBindPose(const Json& source) const;
-  void ReadWeights(const Json& source, const std::vector<Vec2>& vertices,
-                   const std::map<int, Affine>& toBones, Shape& shape) const;
+  /// Returns a new `Attachment::deformId`. Stores the transforms for the animations that deform the mesh.
+  int RegisterDeformableMesh(MeshToBone meshToBone);
+  /// Reads the bind pose of a weighted mesh.
+  MeshToBone ReadBindPose(const Json& source) const;
+  void ReadWeights(const Json& source, const std::vector<Vec2>& vertices, const MeshToBone& meshToBone,
+                   Shape& shape) const;
   /// Reads the linked meshes of a slot, which reuse the mesh of another display with a different image.
   void ReadLinkedMeshes(const Json& sources, int slot);
   /// Assigns a mesh to one of the slot's displays.
@@ -76,9 +78,8 @@ class ArmatureReader {
 
   void ReadAnimation(const Json& source);
   void ReadBoneFrames(const Json& source, Animation& animation);
-  void ReadSlotFrames(const Json& source, Animation& animation, std::vector<SlotDisplay>& constantDisplays);
-  void ReadDisplayFrames(const Json& list, const char* member, int slot, Animation& animation,
-                         std::vector<SlotDisplay>& constantDisplays);
+  void ReadSlotFrames(const Json& source, Animation& animation);
+  void ReadDisplayFrames(const Json& list, const char* member, int slot, Animation& animation);
   void ReadColorFrames(const Json& list, int slot, Animation& animation);
   void ReadIkFrames(const Json& source, Animation& animation);
   void ReadDeformFrames(const Json& source, Animation& animation);
@@ -90,11 +91,10 @@ class ArmatureReader {
   Model model;
   IndexByName boneIndices, slotIndices;
   /// Maps the file's bone indices to those of the model, which lists parents before their children.
-  std::vector<int> modelBones;
-  /// By `Attachment::deformId`: for each bone that moves the mesh, the transform from mesh space to bone
-  /// space.
-  std::vector<std::map<int, Affine>> meshToBones;
-  AnimationDataLimit dataLimit;
+  std::vector<int> modelBoneIndices;
+  /// The transforms of each mesh that animations can deform, by `Attachment::deformId`.
+  std::vector<MeshToBone> deformTransforms;
+  AnimationDataBudget dataBudget;
 };
 
 }  // namespace Plotvane::Skeletons::Dragonbones

@@ -22,6 +22,7 @@ std::string DefaultAtlasPath(const std::string& skeletonPath) {
 /// Returns the folder of a file, with a slash at its end. Returns an empty string if the path has no folder.
 std::string FolderOf(std::string path) {
   // Some tools write the full path on the author's disk. The resource path is the part after "Resources/".
+  // Any other name that contains "Resources" is cut off in the same way.
   const std::size_t resources = path.rfind("Resources");
   const bool isFullPath = resources != std::string::npos && resources > 0;
   if (isFullPath) path.erase(0, resources + std::string_view("Resources/").size());

@@ -12,13 +12,13 @@ Retargeter::Retargeter(const Model& from, const Model& to) {
 // the same bone as its parent, and keeps its position relative to the parent.
 Retargeter::Replacement Retargeter::FindReplacement(const Bone& bone, const Model& to) const {
   const int matchingBone = to.FindBone(bone.name);
-  if (matchingBone >= 0) return {.bone = matchingBone};
+  if (matchingBone >= 0) return {.newBone = matchingBone};
   const Affine toParent = ComputeTransform(bone, /*parent=*/{}, bone.setup);
   // A root bone is replaced by the root bone of the new skeleton, which is its first bone.
   const bool isRoot = bone.parent < 0;
-  if (isRoot) return {.bone = 0, .toBone = toParent};
+  if (isRoot) return {.newBone = 0, .toNewBone = toParent};
   const Replacement& parent = replacements[bone.parent];
-  return {.bone = parent.bone, .toBone = parent.toBone * toParent};
+  return {.newBone = parent.newBone, .toNewBone = parent.toNewBone * toParent};
 }
 
 // Attaches a copy of the attachment to the bones of the new skeleton.
@@ -28,8 +28,8 @@ AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int slotBone) c
   if (isWeighted) {
     for (Influence& influence : shape->influences) {
       const Replacement& replacement = replacements[influence.bone];
-      influence.bone = replacement.bone;
-      influence.position = replacement.toBone.Apply(influence.position);
+      influence.bone = replacement.newBone;
+      influence.position = replacement.toNewBone.Apply(influence.position);
     }
   } else {
     for (Influence& influence : shape->influences) influence.bone = slotBone;

@@ -19,9 +19,9 @@ class Retargeter {
  private:
   /// The bone of the new skeleton that replaces a bone of the old one.
   struct Replacement {
-    int bone = 0;
+    int newBone = 0;
     /// The transform from the old bone's space to that of the new one.
-    Affine toBone;
+    Affine toNewBone;
   };
   /// Finds the replacement of a bone. Those of its ancestors must already be in `replacements`.
   Replacement FindReplacement(const Bone& bone, const Model& to) const;

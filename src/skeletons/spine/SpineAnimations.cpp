@@ -272,7 +272,7 @@ class AnimationReader {
     if (omittedCount % 2 == 1) numbers.insert(numbers.begin(), 0);
     if (numbers.size() % 2 == 1) numbers.push_back(0);
 
-    key.first = omittedCount / 2;
+    key.firstInfluence = omittedCount / 2;
     for (std::size_t i = 0; i < numbers.size(); i += 2) key.offsets.push_back({numbers[i], numbers[i + 1]});
   }
 

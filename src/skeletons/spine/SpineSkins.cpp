@@ -141,7 +141,7 @@ class SkinReader {
     shape.triangles = {0, 1, 2, 2, 3, 0};
     attachment.page = region.page;
     attachment.shape = std::make_shared<const Shape>(std::move(shape));
-    CountVertices(attachment.uvs.size());
+    CheckVertexLimit(attachment.uvs.size());
   }
 
   void ReadMesh(const Json& json, int slot, Attachment& attachment) {
@@ -204,7 +204,7 @@ class SkinReader {
       }
     }
     if (shape->PointCount() != vertexCount) throw FileFormatError("a shape with too few or too many points");
-    CountVertices(vertexCount);
+    CheckVertexLimit(vertexCount);
     return shape;
   }
 
@@ -258,15 +258,16 @@ class SkinReader {
     const auto uvs = meshUvs.find(parent.shape.get());
     if (uvs == meshUvs.end())
       throw FileFormatError("mesh \"" + linked.mesh->name + "\" is linked to something that isn't a mesh");
-    CountVertices(uvs->second.size());
+    CheckVertexLimit(uvs->second.size());
     linked.mesh->shape = parent.shape;
     if (linked.inheritsDeform) linked.mesh->deformId = parent.deformId;
     SetTexture(*linked.region, uvs->second, *linked.mesh);
     builder.attachments[linked.key] = std::move(linked.mesh);
   }
 
-  void CountVertices(std::size_t count) {
-    totalVertices += count;
+  /// Throws if the new vertices exceed the limit for the whole file.
+  void CheckVertexLimit(std::size_t newVertices) {
+    totalVertices += newVertices;
     if (totalVertices > MaxVertices) throw FileFormatError("too many points");
   }
 

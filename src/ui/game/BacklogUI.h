@@ -47,13 +47,13 @@ class BacklogUI {
 
   // Functions that fill `rows`. `label` is the element that shows a line of text.
 
-  void WrapText(const Ui::Text& label);
+  void WrapIntoRows(const Ui::Text& label);
   void AddParagraph(const std::string& paragraph, const Ui::Text& label);
   std::vector<std::string> WrapParagraph(const std::string& paragraph, const Ui::Text& label) const;
   void AddLine(Row line);
   /// Returns the name with which the paragraph begins, or an empty string if it has no speaker.
   std::string FindSpeaker(const std::string& paragraph) const;
-  void ChooseFontSize(Ui::Text& label);
+  void FitFontSizeToLines(Ui::Text& label);
   /// Returns the maximum width of a line of text.
   float MaxTextWidth() const;
 

@@ -27,20 +27,21 @@ void GameModalUI::ShowYesNoModal(const std::string& title, const std::string& te
 }
 
 // The layout has two buttons to restart the chapter: one for free, and one that costs a ticket.
-void GameModalUI::ShowChapterEnd(bool isFree, Action onRestart, Action onContinue, Action onDramaList) {
-  PushMenu("ModalChapterEnd", {{"restartFree", isFree ? onRestart : Action()},
-                               {"restartTicket", isFree ? Action() : onRestart},
+void GameModalUI::ShowChapterEnd(bool isRestartFree, Action onRestart, Action onContinue,
+                                 Action onStoryList) {
+  PushMenu("ModalChapterEnd", {{"restartFree", isRestartFree ? onRestart : Action()},
+                               {"restartTicket", isRestartFree ? Action() : onRestart},
                                {"continue", std::move(onContinue)},
-                               {"dramaList", std::move(onDramaList)}});
+                               {"dramaList", std::move(onStoryList)}});
 }
 
-void GameModalUI::ShowGameEnd(bool isFree, Action onRestartChapter, Action onRestartEpisode,
-                              Action onSelectSeason, Action onDramaList) {
-  PushMenu("ModalGameEnd", {{"restartFree", isFree ? onRestartChapter : Action()},
-                            {"restartChapter", isFree ? Action() : onRestartChapter},
+void GameModalUI::ShowGameEnd(bool isRestartFree, Action onRestartChapter, Action onRestartEpisode,
+                              Action onSelectSeason, Action onStoryList) {
+  PushMenu("ModalGameEnd", {{"restartFree", isRestartFree ? onRestartChapter : Action()},
+                            {"restartChapter", isRestartFree ? Action() : onRestartChapter},
                             {"restartEpisode", std::move(onRestartEpisode)},
                             {"selectSeason", std::move(onSelectSeason)},
-                            {"dramaList", std::move(onDramaList)}});
+                            {"dramaList", std::move(onStoryList)}});
 }
 
 // Shows a dialog that stays open. `actions`: maps button names to actions. Buttons with an empty action are

@@ -19,13 +19,13 @@ class GameModalUI : public ModalUI {
   /// The back key answers "no".
   void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo);
 
-  // Menus at the end of a chapter and of an episode. They stay open until `CloseAll` is called; the back key
-  // doesn't close them. Buttons whose action is empty are hidden. `isFree`: whether restarting the chapter
-  // costs no ticket.
+  // Menus that stay open until `CloseAll` is called: the back key doesn't close them. Buttons whose action is
+  // empty are hidden. `isRestartFree`: whether restarting the chapter costs no ticket.
 
-  void ShowChapterEnd(bool isFree, Action onRestart, Action onContinue, Action onDramaList);
-  void ShowGameEnd(bool isFree, Action onRestartChapter, Action onRestartEpisode, Action onSelectSeason,
-                   Action onDramaList);
+  void ShowChapterEnd(bool isRestartFree, Action onRestart, Action onContinue, Action onStoryList);
+  /// Shows the menu at the end of an episode.
+  void ShowGameEnd(bool isRestartFree, Action onRestartChapter, Action onRestartEpisode,
+                   Action onSelectSeason, Action onStoryList);
 
  private:
   void PushMenu(const std::string& view, std::map<std::string, Action> actions);

@@ -28,23 +28,24 @@ GameTextUI::GameTextUI(Ui::Element& root, std::string& layoutErrors) : root(root
                       .Bind("speaker", speaker)
                       .Bind("textView", textView)
                       .Bind("text", text)
-                      .Bind("textJp", textJp)
-                      .Bind("autoOn", autoOn)
-                      .Bind("autoOff", autoOff)
+                      .Bind("textJp", japaneseText)
+                      .Bind("autoOn", autoOnButton)
+                      .Bind("autoOff", autoOffButton)
                       .Bind("readyIcon", readyIcon)
-                      .Bind("tools", tools)
-                      .OnClick("autoOn", [this] { onAutoButton(false); })
-                      .OnClick("autoOff", [this] { onAutoButton(true); })
-                      .OnClick("close", [this] { onCloseButton(); })
+                      .Bind("tools", buttons)
+                      // Each button shows the current mode, and a tap on it switches to the other one.
+                      .OnClick("autoOn", [this] { onAutoModeChange(false); })
+                      .OnClick("autoOff", [this] { onAutoModeChange(true); })
+                      .OnClick("close", [this] { onHideButton(); })
                       .Errors();
   if (!layoutErrors.empty()) return;
-  textJp->SetActive(false);
-  japaneseFontSize = textJp->FontSize();
-  autoOn->SetActive(false);
-  textView->onTap = [this] { onLongTextTap(); };
+  japaneseText->SetActive(false);
+  japaneseFontSize = japaneseText->FontSize();
+  autoOnButton->SetActive(false);
+  textView->onTap = [this] { onScrollableTextTap(); };
   root.onFrame = [this](float seconds) {
     AnimateReadyIcon(seconds);
-    const bool hasWidthChanged = IsJapaneseMode() && textJp->Area().width != wrappedWidth;
+    const bool hasWidthChanged = IsJapaneseMode() && japaneseText->Area().width != wrappedWidth;
     if (hasWidthChanged) RewrapMessage();
     UpdateTyping(seconds);
   };
@@ -69,7 +70,7 @@ void GameTextUI::SetText(const std::string& newText) {
 
 std::string GameTextUI::WrapMessage() {
   if (!IsJapaneseMode()) return message;
-  const int charsPerLine = ChooseJapaneseLineLength();
+  const int charsPerLine = FitJapaneseFontSize();
   return JapaneseTextWrap::WrapJapanese(message, charsPerLine).value_or(message);
 }
 
@@ -123,8 +124,8 @@ void GameTextUI::SetBackgroundAlpha(float alpha) {
 }
 
 void GameTextUI::SetAutoIcon(bool on) {
-  autoOn->SetActive(on);
-  autoOff->SetActive(!on);
+  autoOnButton->SetActive(on);
+  autoOffButton->SetActive(!on);
 }
 
 void GameTextUI::SetReadyIcon(bool visible) {
@@ -134,31 +135,31 @@ void GameTextUI::SetReadyIcon(bool visible) {
 
 void GameTextUI::SetButtonsVisible(bool visible) {
   // The invisible buttons stay in the layout. Otherwise, a long speaker name would extend into their area.
-  tools->SetEnabled(visible);
-  tools->transform.opacity = visible ? 1 : 0;
+  buttons->SetEnabled(visible);
+  buttons->transform.opacity = visible ? 1 : 0;
 }
 
 float GameTextUI::ButtonRowHeight() const {
-  return root.IsShown() ? tools->Parent()->Area().height : 0;
+  return root.IsShown() ? buttons->Parent()->Area().height : 0;
 }
 
 void GameTextUI::SetJapaneseMode(bool on) {
-  textJp->SetActive(on);
+  japaneseText->SetActive(on);
   text->SetActive(!on);
 }
 
-// Returns the number of Japanese characters per line: as many as fit at the layout's font size, but at least
-// the minimum. Also sets the font size at which such a line fills the width of the text box.
-int GameTextUI::ChooseJapaneseLineLength() {
+// Adjusts the font size of Japanese texts so that a full line fills the width of the text box. Returns the
+// number of characters per line: as many as fit at the layout's font size, but at least the minimum.
+int GameTextUI::FitJapaneseFontSize() {
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
-  wrappedWidth = textJp->Area().width;
-  const float widthPerFontSize = textJp->Advance(U'あ') / textJp->FontSize();
-  if (widthPerFontSize <= 0 || wrappedWidth <= 0) return MinJapaneseCharsPerLine;
-  // The font size at which a single character would fill the line. For n characters, divide it by n.
-  const float singleCharFontSize = wrappedWidth / widthPerFontSize;
-  const int charsPerLine =
-      std::max(MinJapaneseCharsPerLine, static_cast<int>(singleCharFontSize / japaneseFontSize));
-  textJp->SetFontSize(std::floor(singleCharFontSize / static_cast<float>(charsPerLine)));
+  wrappedWidth = japaneseText->Area().width;
+  // All Japanese characters have the same width, which is proportional to the font size.
+  const float charWidthPerFontSize = japaneseText->Advance(U'あ') / japaneseText->FontSize();
+  if (charWidthPerFontSize <= 0 || wrappedWidth <= 0) return MinJapaneseCharsPerLine;
+  const float fittingChars = wrappedWidth / charWidthPerFontSize / japaneseFontSize;
+  const int charsPerLine = std::max(MinJapaneseCharsPerLine, static_cast<int>(fittingChars));
+  const float fontSize = wrappedWidth / charWidthPerFontSize / static_cast<float>(charsPerLine);
+  japaneseText->SetFontSize(std::floor(fontSize));
   return charsPerLine;
 }
 

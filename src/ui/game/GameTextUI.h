@@ -42,21 +42,23 @@ class GameTextUI {
   /// In Japanese mode, each line has a fixed number of characters, which is derived from the font size in the
   /// layout. The font size is then adjusted so that a full line fills the width of the box.
   void SetJapaneseMode(bool on);
-  bool IsJapaneseMode() const { return textJp->IsActive(); }
+  bool IsJapaneseMode() const { return japaneseText->IsActive(); }
 
-  std::function<void(bool on)> onAutoButton;
-  std::function<void()> onCloseButton;
+  /// Called when the player turns auto mode on or off.
+  std::function<void(bool on)> onAutoModeChange;
+  /// Called when the player taps the button that hides the text box.
+  std::function<void()> onHideButton;
   /// Called when the player taps a text that is too long for the box. Taps on other texts reach the story
   /// directly.
-  std::function<void()> onLongTextTap;
+  std::function<void()> onScrollableTextTap;
 
  private:
   void AnimateReadyIcon(float seconds);
   void UpdateTyping(float seconds);
   std::string WrapMessage();
   void RewrapMessage();
-  int ChooseJapaneseLineLength();
-  Ui::Text& CurrentText() { return IsJapaneseMode() ? *textJp : *text; }
+  int FitJapaneseFontSize();
+  Ui::Text& CurrentText() { return IsJapaneseMode() ? *japaneseText : *text; }
 
   Ui::Element& root;
   Ui::Element* speakerBox = nullptr;
@@ -65,11 +67,11 @@ class GameTextUI {
   Ui::Text* speaker = nullptr;
   Ui::ScrollView* textView = nullptr;
   Ui::Text* text = nullptr;
-  Ui::Text* textJp = nullptr;
-  Ui::Element* autoOn = nullptr;
-  Ui::Element* autoOff = nullptr;
+  Ui::Text* japaneseText = nullptr;
+  Ui::Element* autoOnButton = nullptr;
+  Ui::Element* autoOffButton = nullptr;
   Ui::Element* readyIcon = nullptr;
-  Ui::Element* tools = nullptr;
+  Ui::Element* buttons = nullptr;
 
   /// The text of the story, before it is wrapped.
   std::string message;

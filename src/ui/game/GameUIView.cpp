@@ -23,14 +23,14 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
   Ui::Element* backlogRoot = nullptr;
   Ui::Element* dialogsRoot = nullptr;
   layoutErrors += Ui::Binder(*this->root)
-                      .Bind("things", clickablesRoot)
+                      .Bind("things", clickablesRoot)  // the clickable objects
                       .Bind("textBox", textBoxRoot)
                       .Bind("quickTime", quickTimeRoot)
                       .Bind("questions", questionsRoot)
                       .Bind("backlog", backlogRoot)
                       .Bind("dialogs", dialogsRoot)
                       .Bind("tapEffect", tapEffect)
-                      .Bind("afterGame", tapBlocker)
+                      .Bind("afterGame", tapBlocker)  // shown after a quick-time game
                       .OnClick("openBacklog",
                                [this] {
                                  if (onBacklogButton) onBacklogButton();
@@ -44,6 +44,8 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
   backlog.emplace(*backlogRoot, layoutErrors);
   modal.emplace(*dialogsRoot);
   tapEffect->SetActive(false);
+  // After a quick-time game, the player may still be tapping. `tapBlocker` blocks these taps until its input
+  // delay is over.
   tapBlocker->onFrame = [this](float) {
     if (tapBlocker->IsInputDelayOver()) tapBlocker->SetActive(false);
   };

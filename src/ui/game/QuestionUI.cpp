@@ -19,8 +19,8 @@ std::string JoinJapaneseLines(const std::string& text) {
 /// Moves the price button of an option to the end that the player hasn't tapped, so that a double tap doesn't
 /// buy the option.
 void MovePriceButtonAwayFromTap(Ui::Element& option) {
-  const auto& answer = *option.Find<Ui::Button>("answer");
-  const bool isTappedOnRight = answer.TapPosition().x > answer.Area().Center().x;
+  const auto& textButton = *option.Find<Ui::Button>("answer");
+  const bool isTappedOnRight = textButton.TapPosition().x > textButton.Area().Center().x;
   const std::size_t buttonIndex = isTappedOnRight ? 0 : 1;
   option.Add(option.Find("pay")->shared_from_this(), buttonIndex);
 }
@@ -34,24 +34,24 @@ Rect AreaOnCanvas(const Ui::Element& element) {
 // Finds the list and the templates of the options in the layout.
 QuestionUI::QuestionUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
   layoutErrors += Ui::Binder(root)
-                      .Bind("choicesView", view)
-                      .Bind("choices", content)
-                      .Bind("choice", choice)
-                      .Bind("premiumChoice", premiumChoice)
+                      .Bind("choicesView", scrollView)
+                      .Bind("choices", optionList)
+                      .Bind("choice", freeTemplate)
+                      .Bind("premiumChoice", premiumTemplate)
                       .Errors();
   if (!layoutErrors.empty()) return;
-  choice->SetActive(false);
-  premiumChoice->SetActive(false);
+  freeTemplate->SetActive(false);
+  premiumTemplate->SetActive(false);
   SetVisible(false);
-  root.onFrame = [this](float) { HidePriceAfterRelease(); };
+  root.onFrame = [this](float) { HidePriceAfterTapElsewhere(); };
 }
 
-// Adds a copy of one of the two templates. A free option has one button, which selects it. A premium
-// option has two: "answer" shows or hides the price, "pay" buys the option.
+// Adds an option: a copy of one of the two templates. A free option has one button, which selects it. A
+// premium option has two: "answer" has the text and shows or hides the price, "pay" buys the option.
 void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onSelect) {
   const bool isPremium = price >= 1;
-  const Ui::Element& optionTemplate = isPremium ? *premiumChoice : *choice;
-  Ui::Element& option = content->Add(optionTemplate.Copy());
+  const Ui::Element& optionTemplate = isPremium ? *premiumTemplate : *freeTemplate;
+  Ui::Element& option = optionList->Add(optionTemplate.Copy());
   option.Find<Ui::Text>("choiceText")->SetText(japaneseMode ? JoinJapaneseLines(text) : text);
   if (isPremium) {
     option.Find<Ui::Text>("priceText")->SetText(std::to_string(price));
@@ -83,8 +83,8 @@ void QuestionUI::ShowPrice(Ui::Element& option) {
 // Scrolls down if the option extends below the visible part of the list.
 void QuestionUI::ScrollToShow(const Ui::Element& option) {
   root.GetCanvas()->LayOutNow();
-  const float hiddenHeight = view->Area().y - AreaOnCanvas(option).y;
-  if (hiddenHeight > 0) view->ScrollTo(view->Offset() + hiddenHeight);
+  const float hiddenHeight = scrollView->Area().y - AreaOnCanvas(option).y;
+  if (hiddenHeight > 0) scrollView->ScrollTo(scrollView->Offset() + hiddenHeight);
 }
 
 bool QuestionUI::HidePrice() {
@@ -104,7 +104,7 @@ void QuestionUI::HandlePress(Vec2 position) {
 }
 
 // Hides the price button of an option after a press elsewhere, as soon as the pointer is released.
-void QuestionUI::HidePriceAfterRelease() {
+void QuestionUI::HidePriceAfterTapElsewhere() {
   if (closingOption.expired() || root.GetCanvas()->IsPointerDown()) return;
   // The same tap may already have shown the price of another option.
   const bool isStillOpen = closingOption.lock() == openOption.lock();
@@ -113,8 +113,8 @@ void QuestionUI::HidePriceAfterRelease() {
 }
 
 void QuestionUI::Clear() {
-  content->RemoveChildren();
-  view->ScrollTo(0);
+  optionList->RemoveChildren();
+  scrollView->ScrollTo(0);
   SetVisible(false);
 }
 

@@ -18,8 +18,8 @@ class QuestionUI {
   /// If the layout lacks a required element, appends an error message to `layoutErrors`.
   QuestionUI(Ui::Element& root, std::string& layoutErrors);
 
-  /// `onSelect` is called whenever the player selects the option, or buys it if `price` is at least 1. The
-  /// options stay until `Clear` is called.
+  /// Adds an option. `onSelect` is called whenever the player selects the option, or buys it if `price` is at
+  /// least 1. The options stay until `Clear` is called.
   void AddChoice(const std::string& text, int price, std::function<void()> onSelect);
   void Clear();
   void SetVisible(bool visible) { root.SetActive(visible); }
@@ -37,14 +37,14 @@ class QuestionUI {
   void TogglePrice(Ui::Element& option);
   void ShowPrice(Ui::Element& option);
   void ScrollToShow(const Ui::Element& option);
-  void HidePriceAfterRelease();
+  void HidePriceAfterTapElsewhere();
 
   Ui::Element& root;
-  Ui::ScrollView* view = nullptr;
-  Ui::Element* content = nullptr;
-  /// Templates that are copied for each option.
-  Ui::Element* choice = nullptr;
-  Ui::Element* premiumChoice = nullptr;
+  Ui::ScrollView* scrollView = nullptr;
+  Ui::Element* optionList = nullptr;
+  /// Elements that are copied for each option.
+  Ui::Element* freeTemplate = nullptr;
+  Ui::Element* premiumTemplate = nullptr;
 
   /// The option whose price button is visible.
   std::weak_ptr<Ui::Element> openOption;

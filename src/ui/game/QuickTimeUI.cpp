@@ -78,23 +78,24 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
   }
 };
 
-// Finds the elements of both games in the layout, and adds the ring that shows the remaining time.
+// Finds the elements of the count game and of the rhythm game in the layout. Adds the ring that shows the
+// remaining time of the count game.
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
   layoutErrors += Ui::Binder(root)
-                      .Bind("countGame", countGame)
-                      .Bind("countHint", countHint)
+                      .Bind("countGame", countGameView)
+                      .Bind("countHint", countGameHint)
                       .Bind("dial", dial)
-                      .Bind("countFlash", countFlash)
-                      .Bind("counts", counts)
-                      .Bind("count", count)
-                      .Bind("targetCount", targetCount)
-                      .Bind("reached", reached)
-                      .Bind("rhythmGame", rhythmGame)
+                      .Bind("countFlash", pressFlash)
+                      .Bind("counts", pressCounts)
+                      .Bind("count", pressCountText)
+                      .Bind("targetCount", targetCountText)
+                      .Bind("reached", successIcon)
+                      .Bind("rhythmGame", rhythmGameView)
                       .Bind("track", track)
                       .Bind("mark", mark)
                       .Bind("markFlash", markFlash)
-                      .Bind("frames", frames)
-                      .Bind("passedCount", passedCount)
+                      .Bind("frames", frameImages)
+                      .Bind("passedCount", passedCountText)
                       .Errors();
   if (!layoutErrors.empty()) return;
   auto ring = std::make_shared<CountdownRing>();
@@ -103,7 +104,7 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(ro
   ring->background.border = dial->background.border;
   countdownRing = ring.get();
   dial->Add(std::move(ring));
-  PrepareFlash(*countFlash);
+  PrepareFlash(*pressFlash);
   PrepareFlash(*markFlash);
   root.SetActive(false);
 }
@@ -115,8 +116,8 @@ void QuickTimeUI::Show(const QuickTimeGame& game, float overlap) {
   const bool isNewGame = isRunning && !root.IsActive();
   root.SetActive(isRunning);
   root.transform.offset.y = -overlap;
-  countGame->SetActive(std::holds_alternative<CountGame>(game));
-  rhythmGame->SetActive(std::holds_alternative<RhythmGame>(game));
+  countGameView->SetActive(std::holds_alternative<CountGame>(game));
+  rhythmGameView->SetActive(std::holds_alternative<RhythmGame>(game));
   if (isNewGame) PrepareNewGame();
   if (const auto* state = std::get_if<CountGame>(&game)) ShowCountGame(*state);
   if (const auto* state = std::get_if<RhythmGame>(&game)) ShowRhythmGame(*state);
@@ -130,23 +131,23 @@ void QuickTimeUI::PrepareNewGame() {
 }
 
 void QuickTimeUI::ShowCountGame(const CountGame& game) {
-  if (game.pressCount != shownPresses) Flash(*countFlash);
+  if (game.pressCount != shownPresses) Flash(*pressFlash);
   shownPresses = game.pressCount;
-  count->SetText(std::to_string(game.pressCount));
-  targetCount->SetText("/ " + std::to_string(game.targetCount));
-  countHint->SetActive(!game.Succeeded());
-  counts->SetActive(!game.Succeeded());
-  reached->SetActive(game.Succeeded());
+  pressCountText->SetText(std::to_string(game.pressCount));
+  targetCountText->SetText("/ " + std::to_string(game.targetCount));
+  countGameHint->SetActive(!game.Succeeded());
+  pressCounts->SetActive(!game.Succeeded());
+  successIcon->SetActive(game.Succeeded());
   countdownRing->remaining = std::clamp(game.timeLeft / game.time, 0.0f, 1.0f);
 }
 
 void QuickTimeUI::ShowRhythmGame(const RhythmGame& game) {
   ShowTrack(game);
-  ShowFrames(game);
+  ShowFrameImages(game);
   FlashOnNewOutcome(game);
   const auto passed =
-      std::ranges::count(game.frames, RhythmGame::Outcome::Passed, &RhythmGame::Frame::outcome);
-  passedCount->SetText(std::to_string(passed) + " / " + std::to_string(game.frames.size()));
+      std::ranges::count(game.frames, RhythmGame::Outcome::Passed, &RhythmGame::PictureFrame::outcome);
+  passedCountText->SetText(std::to_string(passed) + " / " + std::to_string(game.frames.size()));
 }
 
 void QuickTimeUI::ShowTrack(const RhythmGame& game) {
@@ -158,13 +159,14 @@ void QuickTimeUI::ShowTrack(const RhythmGame& game) {
   markFlash->background.radius = markFlash->Area().height / 2;
 }
 
-// Shows the frames: square images that move along the track. The player has to tap when one is at the mark.
-void QuickTimeUI::ShowFrames(const RhythmGame& game) {
-  const auto& images = frames->Children();
-  while (images.size() < game.frames.size()) frames->Add(std::make_shared<Ui::ImageView>());
+// Shows an image for each frame of the game. Frames are squares that move along the track: the player has to
+// tap when one is at the mark.
+void QuickTimeUI::ShowFrameImages(const RhythmGame& game) {
+  const auto& images = frameImages->Children();
+  while (images.size() < game.frames.size()) frameImages->Add(std::make_shared<Ui::ImageView>());
   while (images.size() > game.frames.size()) images.back()->Remove();
   for (std::size_t i = 0; i < game.frames.size(); ++i) {
-    const RhythmGame::Frame& frame = game.frames[i];
+    const RhythmGame::PictureFrame& frame = game.frames[i];
     auto& image = static_cast<Ui::ImageView&>(*images[i]);
     image.SetTexture(frame.texture);
     image.color = ToColor(game.ColorOf(frame));
@@ -177,7 +179,7 @@ void QuickTimeUI::ShowFrames(const RhythmGame& game) {
 void QuickTimeUI::FlashOnNewOutcome(const RhythmGame& game) {
   // Frames pass or fail in order, so all frames before the first pending one have an outcome.
   const auto firstPending =
-      std::ranges::find(game.frames, RhythmGame::Outcome::Pending, &RhythmGame::Frame::outcome);
+      std::ranges::find(game.frames, RhythmGame::Outcome::Pending, &RhythmGame::PictureFrame::outcome);
   const auto outcomeCount = static_cast<std::size_t>(firstPending - game.frames.begin());
   if (outcomeCount > shownOutcomes) {
     markFlash->background.fill = ToColor(game.ColorOf(game.frames[outcomeCount - 1]));

@@ -26,31 +26,32 @@ class QuickTimeUI {
   void ShowCountGame(const CountGame& game);
   void ShowRhythmGame(const RhythmGame& game);
   void ShowTrack(const RhythmGame& game);
-  void ShowFrames(const RhythmGame& game);
+  void ShowFrameImages(const RhythmGame& game);
   void FlashOnNewOutcome(const RhythmGame& game);
 
   Ui::Element& root;
 
   // Elements of the count game, in which the player has to reach a number of presses.
-  Ui::Element* countGame = nullptr;
-  Ui::Element* countHint = nullptr;
+  Ui::Element* countGameView = nullptr;
+  Ui::Element* countGameHint = nullptr;
   Ui::Element* dial = nullptr;
-  Ui::Element* countFlash = nullptr;
-  Ui::Element* counts = nullptr;
-  Ui::Text* count = nullptr;
-  Ui::Text* targetCount = nullptr;
-  Ui::Element* reached = nullptr;
+  Ui::Element* pressFlash = nullptr;
+  /// Contains the two texts below.
+  Ui::Element* pressCounts = nullptr;
+  Ui::Text* pressCountText = nullptr;
+  Ui::Text* targetCountText = nullptr;
+  Ui::Element* successIcon = nullptr;
   CountdownRing* countdownRing = nullptr;
   /// Number of presses at the last update.
   int shownPresses = 0;
 
   // Elements of the rhythm game, in which the player has to press at the right moments.
-  Ui::Element* rhythmGame = nullptr;
+  Ui::Element* rhythmGameView = nullptr;
   Ui::ImageView* track = nullptr;
   Ui::ImageView* mark = nullptr;
   Ui::Element* markFlash = nullptr;
-  Ui::Element* frames = nullptr;
-  Ui::Text* passedCount = nullptr;
+  Ui::Element* frameImages = nullptr;
+  Ui::Text* passedCountText = nullptr;
   /// Number of frames that had passed or failed at the last update.
   std::size_t shownOutcomes = 0;
 };

@@ -31,7 +31,8 @@ std::string FormatMegabytes(int kilobytes) {
   return text.str();
 }
 
-void AnimateSpinner(Ui::Element& spinner, float seconds) {
+/// Turns the spinner, and fades in the HUD's box around it.
+void AnimateHud(Ui::Element& spinner, float seconds) {
   float& degrees = spinner.transform.degrees;
   degrees = std::fmod(degrees - 360 * SpinnerTurnsPerSecond * seconds, 360.0f);
   // `LoadingUI::UpdateHud` starts the opacity at -1, so that the fade-in begins with a delay.
@@ -75,34 +76,35 @@ ErrorMessage LoadingUI::Bind(Ui::Canvas& canvas) {
                                        .Errors();
   if (!layoutErrors.empty()) return layoutErrors;
 
-  // The loading screen and the HUD block the back key. While the loading screen fades out, the screens below
-  // already receive the key.
+  // The loading screen and the HUD (a small busy indicator) block the back key. While the loading screen
+  // fades out, the screens below already receive the key.
   canvas.AddBackHandler(*screen, [this] { return isScreenShown; });
   canvas.AddBackHandler(*hud, [] { return true; });
   root->onFrame = [this](float seconds) {
     UpdateFadeOut(seconds);
     UpdateHud();
   };
-  spinner->onFrame = [spinner](float seconds) { AnimateSpinner(*spinner, seconds); };
+  spinner->onFrame = [spinner](float seconds) { AnimateHud(*spinner, seconds); };
   SetVersion("");
-  screen->SetActive(false);
   hud->SetActive(false);
   ShowScreen(true);
   return "";
 }
 
-// Shows the loading screen immediately, or starts its fade-out, which `UpdateFadeOut` animates.
+// Shows the loading screen immediately, or lets it fade out.
 void LoadingUI::ShowScreen(bool visible) {
   if (visible == isScreenShown) return;
   isScreenShown = visible;
   screen->blocksPointer = visible;
   if (visible) {
-    fadeProgress = 0;
     screen->transform.opacity = 1;
     screen->SetActive(true);
     // These are hidden until `SetDataSize` and `SetProgress` are called.
     dataSize->SetActive(false);
     progressBar->SetActive(false);
+  } else {
+    // `UpdateFadeOut` continues the fade-out in each frame.
+    fadeProgress = 0;
   }
   UpdateHud();
 }
@@ -128,10 +130,9 @@ std::shared_ptr<const void> LoadingUI::ShowHUD() {
 void LoadingUI::UpdateHud() {
   const bool visible = !hudLock.expired() && !isScreenShown;
   if (visible == hud->IsActive()) return;
-  // `AnimateSpinner` increases the opacity. Starting below 0 keeps the indicator invisible for
-  // `HudDelaySeconds`.
-  Ui::Element& indicator = *hud->Children().front();
-  indicator.transform.opacity = -1;
+  // `AnimateHud` increases the opacity. Starting below 0 keeps the box invisible for `HudDelaySeconds`.
+  Ui::Element& box = *hud->Children().front();
+  box.transform.opacity = -1;
   hud->SetActive(visible);
 }
 

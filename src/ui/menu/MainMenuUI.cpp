@@ -7,8 +7,8 @@
 
 namespace Plotvane {
 
-// Sets what the button "Btn" + `name` does, or hides it if `onClick` is empty. `hasBadge`: whether it shows
-// its notification badge.
+// Sets the click handler of the button "Btn" + `name`, or hides the button if `onClick` is empty. `hasBadge`:
+// whether the button shows its notification badge.
 void MainMenuUI::SetButton(const std::string& name, std::function<void()> onClick, bool hasBadge) {
   auto* button = screen.Find<Ui::Button>("Btn" + name);
   if (!button) {

@@ -12,8 +12,8 @@ class MainMenuUI {
  public:
   explicit MainMenuUI(Ui::Element& screen) : screen(screen) {}
 
-  /// Sets the action of the button that the layout calls "Btn" + `name`. The button is hidden if `onClick` is
-  /// empty.
+  /// Sets the click handler of the button that the layout calls "Btn" + `name`. The button is hidden if
+  /// `onClick` is empty.
   void SetButton(const std::string& name, std::function<void()> onClick, bool hasBadge = false);
 
  private:

@@ -102,7 +102,7 @@ void ShowPicture(Ui::Element& view, const TexturePtr& picture) {
 
 }  // namespace
 
-// Loads the layout of the dialogs. While a dialog is open, it handles the back key.
+// Loads the layout of the dialogs and adds it above the other children of `parent`.
 std::unique_ptr<MenuModalUI> MenuModalUI::Create(Ui::Canvas& canvas, Ui::Element& parent,
                                                  LocalizedText& texts, Scheduler& scheduler,
                                                  std::string& error) {
@@ -110,6 +110,8 @@ std::unique_ptr<MenuModalUI> MenuModalUI::Create(Ui::Canvas& canvas, Ui::Element
   if (!layout) return nullptr;
   Ui::Element& layer = parent.Add(layout);
   std::unique_ptr<MenuModalUI> modal(new MenuModalUI(layer, texts, scheduler));
+  // Only called while a dialog is open, because the layer is hidden otherwise. Some dialogs can't be closed
+  // with the back key, but they still block it.
   canvas.AddBackHandler(layer, [modal = modal.get()] {
     modal->TryCloseTopmost();
     return true;

@@ -35,6 +35,7 @@ class MenuModalUI : public ModalUI {
   Task<std::optional<std::string>> ShowNameInput(std::string message, std::string text, int limit,
                                                  bool closable);
   Task<> ShowLoginBonus(int rubies);
+  /// Shows how many rubies the player has earned by completing a chapter.
   Task<> ShowEpisodeBonus(int rubies);
   // These two dialogs return whether the player wants to get more rubies or tickets. If `message` is empty,
   // they show a default message.

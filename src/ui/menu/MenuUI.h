@@ -84,7 +84,7 @@ class MenuUI {
   void SetHandlers(Ui::Canvas& canvas);
   ErrorMessage BindNavigationButtons(Ui::Element& screen);
 
-  Ui::Element& GetLayer(Screen screen) const;
+  Ui::Element& GetScreenElement(Screen screen) const;
   void ShowSettings(Screen screen);
   void Open(Screen screen, bool hasBackButton, bool closable);
   void HideScreens();
@@ -104,8 +104,10 @@ class MenuUI {
   std::optional<ShopHeaderUI> header;
   std::optional<VideoAdsBtnUI> videoButton;
   std::unique_ptr<MenuModalUI> modal;
-  Ui::Element *screens = nullptr, *backdrop = nullptr, *welcome = nullptr, *buttons = nullptr,
-              *offers = nullptr, *games = nullptr;
+  Ui::Element *screens = nullptr, *backdrop = nullptr, *welcome = nullptr, *offers = nullptr,
+              *games = nullptr;
+  /// The buttons over the story.
+  Ui::Element* buttons = nullptr;
 
   std::optional<Screen> currentScreen;
   bool isClosable = false;

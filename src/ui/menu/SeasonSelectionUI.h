@@ -10,7 +10,8 @@
 
 namespace Plotvane {
 
-/// The list of the story's seasons, each with a title and an image. The current season is highlighted.
+/// The list of the story's episodes, which players know as seasons. Each has a title and an image. The
+/// current season is highlighted.
 class SeasonSelectionUI {
  public:
   struct Season {

@@ -8,12 +8,13 @@
 namespace Plotvane {
 namespace {
 
-/// How long the confirmation after copying the user id is visible. It fades out during the last second.
+/// How long the confirmation after copying the user ID is visible. It fades out during the last second.
 constexpr float CopiedNoteSeconds = 1.5f;
 
 }  // namespace
 
 // Finds the elements of the layout. Functions such as `SetSlider` set the handlers of the settings later.
+// Only the button "BtnProfile", which shows the user ID and copies it, gets its handler here.
 SettingsUI::SettingsUI(Ui::Element& screen, std::string& layoutErrors) {
   layoutErrors += Ui::Binder(screen)
                       .Bind("gameSettings", gameSection)
@@ -24,17 +25,17 @@ SettingsUI::SettingsUI(Ui::Element& screen, std::string& layoutErrors) {
                       .Bind("SliderMainVolume", sliders[0])
                       .Bind("SliderTextBackgroundAlpha", sliders[1])
                       .Bind("SliderAutoModeSpeed", sliders[2])
-                      .Bind("textAnimation", textAnimation)
-                      .Bind("BtnChangeName", changeName)
-                      .Bind("BtnLanguage", language)
-                      .Bind("BtnProfile", copyUserId)
+                      .Bind("textAnimation", textAnimationToggle)
+                      .Bind("BtnChangeName", changeNameButton)
+                      .Bind("BtnLanguage", languageButton)
+                      .Bind("BtnProfile", copyUserIdButton)
                       .Bind("userId", userIdText)
-                      .Bind("nickname", nickname)
-                      .Bind("languageName", languageName)
+                      .Bind("nickname", nicknameText)
+                      .Bind("languageName", languageText)
                       .Bind("copied", copiedNote)
                       .Errors();
   if (!layoutErrors.empty()) return;
-  copyUserId->onClick = [this] { CopyUserId(); };
+  copyUserIdButton->onClick = [this] { CopyUserId(); };
   copiedNote->onFrame = [this](float seconds) { FadeCopiedNote(seconds); };
   copiedNote->SetActive(false);
 }
@@ -55,9 +56,9 @@ void SettingsUI::SetSlider(SliderID id, float value, std::function<void(float)> 
 }
 
 void SettingsUI::SetTextAnimation(bool value, std::function<void(bool)> onChange) {
-  textAnimation->onChange = {};  // `SetOn` would call it.
-  textAnimation->SetOn(value);
-  textAnimation->onChange = std::move(onChange);
+  textAnimationToggle->onChange = {};  // `SetOn` would call it.
+  textAnimationToggle->SetOn(value);
+  textAnimationToggle->onChange = std::move(onChange);
 }
 
 void SettingsUI::SetUserId(const std::string& id) {
@@ -66,7 +67,7 @@ void SettingsUI::SetUserId(const std::string& id) {
 }
 
 void SettingsUI::CopyUserId() {
-  const Ui::Canvas* canvas = copyUserId->GetCanvas();
+  const Ui::Canvas* canvas = copyUserIdButton->GetCanvas();
   if (canvas && canvas->copyText) canvas->copyText(userId);
   copiedNoteSecondsLeft = CopiedNoteSeconds;
   copiedNote->transform.opacity = 1;

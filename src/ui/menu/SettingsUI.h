@@ -24,14 +24,16 @@ class SettingsUI {
   void SetSlider(SliderID id, float value, std::function<void(float)> onChange);
   void SetTextAnimation(bool value, std::function<void(bool)> onChange);
 
-  /// The player can copy the id by tapping it.
+  /// The player can copy the ID by tapping it.
   void SetUserId(const std::string& id);
-  /// Copies the id to the clipboard and shows a short confirmation.
+  /// Copies the ID to the clipboard and shows a short confirmation.
   void CopyUserId();
-  void SetNickname(const std::string& name) { nickname->SetText(name); }
-  void SetLanguage(const std::string& title) { languageName->SetText(title); }
-  void SetChangeNameHandler(std::function<void()> onClick) { changeName->onClick = std::move(onClick); }
-  void SetChangeLanguageHandler(std::function<void()> onClick) { language->onClick = std::move(onClick); }
+  void SetNickname(const std::string& name) { nicknameText->SetText(name); }
+  void SetLanguage(const std::string& title) { languageText->SetText(title); }
+  void SetChangeNameHandler(std::function<void()> onClick) { changeNameButton->onClick = std::move(onClick); }
+  void SetChangeLanguageHandler(std::function<void()> onClick) {
+    languageButton->onClick = std::move(onClick);
+  }
 
  private:
   void FadeCopiedNote(float seconds);
@@ -41,9 +43,9 @@ class SettingsUI {
   Ui::Element* copiedNote = nullptr;
   /// In the order of `SliderID`.
   Ui::Slider* sliders[3] = {};
-  Ui::Toggle* textAnimation = nullptr;
-  Ui::Button *changeName = nullptr, *language = nullptr, *copyUserId = nullptr;
-  Ui::Text *userIdText = nullptr, *nickname = nullptr, *languageName = nullptr;
+  Ui::Toggle* textAnimationToggle = nullptr;
+  Ui::Button *changeNameButton = nullptr, *languageButton = nullptr, *copyUserIdButton = nullptr;
+  Ui::Text *userIdText = nullptr, *nicknameText = nullptr, *languageText = nullptr;
   std::string userId;
   float copiedNoteSecondsLeft = 0;
 };

@@ -21,7 +21,7 @@ ShopHeaderUI::ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& l
   if (!layoutErrors.empty()) return;
   countdown.emplace(*countdownLabel, clock);
   tickets->onFrame = [this](float) { countdown->UpdateTimer(); };
-  SetVisible(false, false);
+  SetVisible(/*rubiesVisible=*/false, /*ticketsVisible=*/false);
 }
 
 void ShopHeaderUI::SetVisible(bool rubiesVisible, bool ticketsVisible) {

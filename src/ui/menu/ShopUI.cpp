@@ -15,18 +15,19 @@ TexturePtr TextureAt(const Ui::Element& icons, std::size_t index) {
 
 }  // namespace
 
-// Finds the elements of the layout, and connects the tabs to `SelectTab`.
+// Finds the elements of the layout, and connects the tabs to `SelectTab`. If `layoutErrors` has any message,
+// even of another screen, the menus aren't created.
 ShopUI::ShopUI(Ui::Element& screen, std::string& layoutErrors) {
   layoutErrors += Ui::Binder(screen)
                       .Bind("rubiesTab", tabs[0])
                       .Bind("ticketsTab", tabs[1])
                       .Bind("exchangeTab", tabs[2])
                       .Bind("shopList", scroll)
-                      .Bind("shopContent", content)
+                      .Bind("shopContent", tileList)
                       .Bind("shopItem", tileTemplate)
-                      .Bind("hotDeal", hotDeal)
-                      .Bind("earnPoints", earnPoints)
-                      .Bind("points", points)
+                      .Bind("hotDeal", hotDealTile)
+                      .Bind("earnPoints", pointsRow)
+                      .Bind("points", pointsText)
                       .Bind("rubyIcons", rubyIcons)
                       .Bind("ticketIcons", ticketIcons)
                       .Bind("currencyIcons", currencyIcons)
@@ -67,21 +68,21 @@ const ShopUI::Product* ShopUI::FindHotDeal(const std::vector<Product>& products,
 // shown in a large tile above the others, except on the exchange tab.
 void ShopUI::UpdateProducts() {
   const bool isExchange = currentTab == Tab::Exchange;
-  earnPoints->SetActive(isExchange);
-  content->RemoveChildren();
-  hotDeal->SetActive(false);
+  pointsRow->SetActive(isExchange);
+  tileList->RemoveChildren();
+  hotDealTile->SetActive(false);
   if (!products) return;
 
   for (const Product& product : *products) {
     if (product.tab != currentTab) continue;
-    Ui::Element& tile = content->Add(tileTemplate->Copy());
+    Ui::Element& tile = tileList->Add(tileTemplate->Copy());
     tile.SetActive(true);
     FillTile(tile, product);
   }
-  const Product* const hotDealProduct = FindHotDeal(*products, currentTab);
-  if (hotDealProduct && !isExchange) {
-    hotDeal->SetActive(true);
-    FillTile(*hotDeal, *hotDealProduct);
+  const Product* const hotDeal = FindHotDeal(*products, currentTab);
+  if (hotDeal && !isExchange) {
+    hotDealTile->SetActive(true);
+    FillTile(*hotDealTile, *hotDeal);
   }
 }
 
@@ -100,11 +101,12 @@ TexturePtr ShopUI::FindIcon(const Product& product) const {
 
 void ShopUI::FillTile(Ui::Element& tile, const Product& product) {
   tile.Find<Ui::ImageView>("icon")->SetTexture(FindIcon(product));
-  // The tile of the hot deal has no icon for the currency: it is always sold for money.
+  // The tile of the hot deal has no icon for the currency: hot deals are always sold for real money.
   if (auto* const currencyIcon = tile.Find<Ui::ImageView>("paidWith")) {
-    currencyIcon->SetActive(product.paidWith.has_value());
-    if (product.paidWith)
-      currencyIcon->SetTexture(TextureAt(*currencyIcons, static_cast<std::size_t>(*product.paidWith)));
+    const bool isSoldForMoney = !product.currency;
+    currencyIcon->SetActive(!isSoldForMoney);
+    if (!isSoldForMoney)
+      currencyIcon->SetTexture(TextureAt(*currencyIcons, static_cast<std::size_t>(*product.currency)));
   }
   tile.Find<Ui::Text>("amount")->SetText("× " + std::to_string(product.amount));
   tile.Find<Ui::Text>("price")->SetText(NonBreakingText::Apply(product.priceText));

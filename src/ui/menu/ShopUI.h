@@ -13,8 +13,8 @@
 
 namespace Plotvane {
 
-/// The shop screen. Two tabs sell rubies and tickets for money. On the third, the player exchanges one of the
-/// currencies for another. A tile only calls its product's `onClick`: payments are up to the caller.
+/// The shop screen. Two tabs sell rubies and tickets for real money. On the third, the player exchanges one
+/// of the currencies for another. A tile only calls its product's `onClick`: payments are up to the caller.
 class ShopUI {
  public:
   enum class Tab { Rubies, Tickets, Exchange };
@@ -25,8 +25,8 @@ class ShopUI {
     /// Whether the product consists of tickets or of rubies.
     bool isTicket = false;
     std::string priceText;
-    /// The currency of the price. Without a value, the product is sold for money.
-    std::optional<Currency> paidWith;
+    /// The currency of the price. Without a value, the product is sold for real money.
+    std::optional<Currency> currency;
     int amount = 0;
     /// Whether to show the product in a large tile above the others. See `FindHotDeal`.
     bool hotDeal = false;
@@ -40,7 +40,7 @@ class ShopUI {
   void SetProducts(std::optional<std::vector<Product>> newProducts);
   void SelectTab(Tab tab);
   Tab CurrentTab() const { return currentTab; }
-  void SetPoints(int points) { this->points->SetText(std::to_string(points)); }
+  void SetPoints(int points) { pointsText->SetText(std::to_string(points)); }
 
   /// Called after a tab has been selected, by the player or by `SelectTab`.
   std::function<void(Tab tab)> onTabSelected;
@@ -61,9 +61,9 @@ class ShopUI {
   /// Indexed by `Tab`.
   std::array<Ui::Toggle*, 3> tabs{};
   Ui::ScrollView* scroll = nullptr;
-  Ui::Element *content = nullptr, *tileTemplate = nullptr, *hotDeal = nullptr, *earnPoints = nullptr,
+  Ui::Element *tileList = nullptr, *tileTemplate = nullptr, *hotDealTile = nullptr, *pointsRow = nullptr,
               *rubyIcons = nullptr, *ticketIcons = nullptr, *currencyIcons = nullptr;
-  Ui::Text* points = nullptr;
+  Ui::Text* pointsText = nullptr;
 };
 
 }  // namespace Plotvane

@@ -7,8 +7,11 @@ namespace Plotvane {
 VideoAdsBtnUI::VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string& layoutErrors)
     : button(button) {
   Ui::Text* countdownLabel = nullptr;
-  layoutErrors +=
-      Ui::Binder(button).Bind("on", on).Bind("off", off).Bind("videoTimer", countdownLabel).Errors();
+  layoutErrors += Ui::Binder(button)
+                      .Bind("on", availableContent)
+                      .Bind("off", waitingContent)
+                      .Bind("videoTimer", countdownLabel)
+                      .Errors();
   if (!layoutErrors.empty()) return;
   countdown.emplace(*countdownLabel, clock);
   button.onFrame = [this](float) { Update(); };
@@ -26,8 +29,8 @@ void VideoAdsBtnUI::SetTimer(int seconds) {
 void VideoAdsBtnUI::Update() {
   countdown->UpdateTimer();
   const bool isAvailable = countdown->SecondsLeft() == 0;
-  on->SetActive(isAvailable);
-  off->SetActive(!isAvailable);
+  availableContent->SetActive(isAvailable);
+  waitingContent->SetActive(!isAvailable);
 }
 
 }  // namespace Plotvane

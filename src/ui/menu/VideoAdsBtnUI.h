@@ -24,8 +24,8 @@ class VideoAdsBtnUI {
   void Update();
 
   Ui::Button& button;
-  /// Contents of the button while an ad is available, and while none is.
-  Ui::Element *on = nullptr, *off = nullptr;
+  /// Contents of the button while an ad is available, and while the player has to wait for one.
+  Ui::Element *availableContent = nullptr, *waitingContent = nullptr;
   std::optional<CountdownLabelUI> countdown;
 };
 

@@ -55,9 +55,9 @@ void EffectView::Paint(Ui::ElementPainter& painter) const {
     const auto transformScope =
         painter.ScopedTransform(Affine::Placement(center, quad.angle, {1, 1}), /*opacity=*/1);
     const Rect area{-quad.halfSize.x, -quad.halfSize.y, 2 * quad.halfSize.x, 2 * quad.halfSize.y};
-    // Convert `quad.frame` from texels to texture coordinates.
-    const Rect crop{quad.frame.x / textureWidth, quad.frame.y / textureHeight,
-                    quad.frame.width / textureWidth, quad.frame.height / textureHeight};
+    // Convert `quad.atlasArea` from texels to texture coordinates.
+    const Rect crop{quad.atlasArea.x / textureWidth, quad.atlasArea.y / textureHeight,
+                    quad.atlasArea.width / textureWidth, quad.atlasArea.height / textureHeight};
     painter.DrawTexture(bundle->texture, area, crop, /*radius=*/0, particle.color);
   }
 }

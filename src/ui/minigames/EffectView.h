@@ -31,7 +31,7 @@ class EffectView : public Ui::Element {
 
  private:
   const Bundle bundle;
-  const Particles::Emitter* const emitter;
+  const Particles::LoadedEmitter* const emitter;
   Random& random;
   std::unique_ptr<Particles::ParticleEffect> effect;
 };

@@ -40,8 +40,9 @@ void Reel::Spin(float turnsPerSecond) {
   speed = turnsPerSecond;
 }
 
-// Turns the reel to a symbol with an elastic animation. The symbol then grows and shrinks briefly.
-void Reel::RollTo(int symbolIndex, std::function<void()> onStopped) {
+// Turns the reel to a symbol with an elastic animation. The symbol then grows and shrinks briefly, and
+// `onFullyGrown` is called in between.
+void Reel::RollTo(int symbolIndex, std::function<void()> onFullyGrown) {
   constexpr float RollSeconds = 1, GrowSeconds = 0.2f, ShrinkSeconds = 0.4f;
   speed = 0;
   target = symbolIndex;
@@ -54,7 +55,7 @@ void Reel::RollTo(int symbolIndex, std::function<void()> onStopped) {
                         [this, turns](float progress) { position = Fraction(turns * progress); });
   sequence.AddAnimation(GrowSeconds, Easing::QuadIn,
                         [this](float progress) { middleScale = 1 + MiddleGrowth * progress; });
-  sequence.AddCall(std::move(onStopped));
+  sequence.AddCall(std::move(onFullyGrown));
   sequence.AddAnimation(ShrinkSeconds, Easing::QuadOut,
                         [this](float progress) { middleScale = 1 + MiddleGrowth * (1 - progress); });
 }
@@ -105,7 +106,9 @@ void Reel::DrawSymbols(Ui::ElementPainter& painter, float offset, float opacity)
 // canvas units.
 void Reel::DrawSymbol(Ui::ElementPainter& painter, const TexturePtr& symbol, float y, float opacity) const {
   const float reelWidth = Area().width, symbolSpacing = SymbolSpacing * reelWidth;
-  const bool isVisible = std::abs(y) <= (Area().height + reelWidth) / 2;
+  // Symbols are about as high as wide, and narrower than the reel.
+  const float maxSymbolHeight = reelWidth;
+  const bool isVisible = std::abs(y) <= (Area().height + maxSymbolHeight) / 2;
   if (!isVisible) return;
 
   const bool isInMiddle = std::abs(y) < MiddleRange * symbolSpacing;

@@ -239,6 +239,16 @@ void main() {
   EXPECT_THAT(log.messages[0], testing::HasSubstr("Broken.glsl:5"));
 }
 
+TEST_F(PainterTest, LogsPositionOfIncludeBeyondFileLimit) {
+  std::string includes;
+  for (int i = 1; i <= 16; ++i) includes += "#include \"" + std::to_string(i) + ".glsl\"\n";
+  const Shader shader("Large.glsl", includes, [](const std::string&) { return "// empty\n"; });
+  EXPECT_FALSE(shader.GetProgram({}));
+  ASSERT_THAT(log.messages, testing::SizeIs(1));
+  EXPECT_THAT(log.messages[0], testing::HasSubstr("Large.glsl:16"));
+  EXPECT_THAT(log.messages[0], testing::HasSubstr("at most 16 files"));
+}
+
 TEST_F(PainterTest, FindsShadersOnlyInTheShaderFolder) {
   EXPECT_TRUE(graphics.FindShader("Copy"));
   EXPECT_EQ(graphics.FindShader("Copy"), graphics.FindShader("Copy")) << "shaders are cached";

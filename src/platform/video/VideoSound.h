@@ -10,26 +10,26 @@ namespace Plotvane {
 
 /// The audio of a video clip, decoded during playback. It never ends by itself: after the end of the file,
 /// it's silent until the video starts again.
-class ClipSound : public AudioClip {
+class VideoSound : public AudioClip {
  public:
   /// Returns null if the file has no audio. Decoding is canceled when `isCanceled` becomes true; the flag
-  /// must outlive the clip.
-  static std::shared_ptr<ClipSound> Open(const std::filesystem::path& file,
-                                         const std::atomic<bool>& isCanceled);
+  /// must outlive the sound.
+  static std::shared_ptr<VideoSound> Open(const std::filesystem::path& file,
+                                          const std::atomic<bool>& isCanceled);
 
-  ~ClipSound() override;
+  ~VideoSound() override;
 
-  /// Returns the clip's only reader, so this can be called only once.
+  /// Returns the only reader, so this can be called only once.
   std::unique_ptr<AudioReader> Open() const override;
 
   // The following functions can be called from any thread.
 
   /// Sets the length of a loop, after which the audio starts again.
-  void SetLoopLength(double seconds) { shared->loopLength = seconds; }
+  void SetLoopLength(double seconds) { sharedState->loopLength = seconds; }
   /// Reports the playback position of the video, in seconds since the start of the first loop. The audio
   /// seeks to it if it's out of sync.
   void SyncTo(double videoTime);
-  void JumpTo(double time) { shared->seekTarget = time; }
+  void JumpTo(double time) { sharedState->seekTarget = time; }
 
  private:
   /// Data shared with the reader, which the mixer uses on another thread. All times are in seconds.
@@ -42,9 +42,9 @@ class ClipSound : public AudioClip {
   };
   class Reader;
 
-  explicit ClipSound(std::unique_ptr<Reader> reader);
+  explicit VideoSound(std::unique_ptr<Reader> reader);
 
-  std::shared_ptr<SharedState> shared;
+  std::shared_ptr<SharedState> sharedState;
   mutable std::unique_ptr<Reader> reader;
 };
 
