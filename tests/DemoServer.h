@@ -62,28 +62,30 @@ class DemoServer {
   /// File with the server's address and certificate, for clients.
   std::filesystem::path SettingsFile() const { return folder.path / "server.json"; }
 
-  /// Makes later requests fail. `at`: type of the requests ("api", "token" or "files"). `how` and `value`:
-  /// type of the failure, see demo/server/Faults.h. `times`: number of requests that fail. `every`: if it is
-  /// 10, only each tenth request fails. `after`: number of requests that succeed before the first failure.
-  void InjectFault(const std::string& at, const std::string& how, const std::string& value = "",
-                   int times = 1, int every = 1, int after = 0) {
-    const httplib::Params parameters{{"at", at},
-                                     {"how", how},
+  /// Makes later requests fail. `requestType`: type of the requests ("api", "token" or "files"). `fault` and
+  /// `value`: type of the failure, see demo/server/Faults.h. `faultCount`: number of requests that fail.
+  /// `interval`: if it is 10, only each tenth request fails. `requestsToSkip`: number of requests that
+  /// succeed before the first failure.
+  void InjectFault(const std::string& requestType, const std::string& fault, const std::string& value = "",
+                   int faultCount = 1, int interval = 1, int requestsToSkip = 0) {
+    const httplib::Params parameters{{"at", requestType},
+                                     {"how", fault},
                                      {"value", value},
-                                     {"times", std::to_string(times)},
-                                     {"every", std::to_string(every)},
-                                     {"after", std::to_string(after)}};
-    Control(httplib::append_query_params("fail", parameters));
+                                     {"times", std::to_string(faultCount)},
+                                     {"every", std::to_string(interval)},
+                                     {"after", std::to_string(requestsToSkip)}};
+    SendControlRequest(httplib::append_query_params("fail", parameters));
   }
-  /// Replaces the body of the next API response. `after`: number of responses to leave unchanged before that.
-  void ReplaceResponse(const std::vector<std::uint8_t>& body, int after = 0) {
+  /// Replaces the body of the next API response. `responsesToSkip`: number of responses to leave unchanged
+  /// before that.
+  void ReplaceResponse(const std::vector<std::uint8_t>& body, int responsesToSkip = 0) {
     std::string hex;
     for (const std::uint8_t byte : body)
       for (const int digit : {byte / 16, byte % 16}) hex += "0123456789abcdef"[digit];
-    InjectFault("api", "body", hex, 1, 1, after);
+    InjectFault("api", "body", hex, /*faultCount=*/1, /*interval=*/1, responsesToSkip);
   }
   /// Sends a control request, such as "reset". See `demo-server --help`.
-  void Control(const std::string& action) {
+  void SendControlRequest(const std::string& action) {
     Require(client->Post("/control/" + action).value().status == 200);
   }
 
@@ -100,7 +102,7 @@ class DemoServer {
     return count;
   }
   /// Returns the player's balances after the latest request, such as "200 points, 5 tickets, 30 rubies".
-  std::string Balances() {
+  std::string PlayerBalances() {
     const std::string log = Log(), marker = " -> ";
     const std::size_t line = log.rfind(marker);
     if (line == log.npos) return "";

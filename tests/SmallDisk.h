@@ -19,7 +19,7 @@ struct SmallDisk {
 
   explicit SmallDisk(int megabytes) {
     const std::string size = "size=" + std::to_string(megabytes) + "m";
-    isMounted = EnterNamespace() && mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+    isMounted = EnterMountNamespace() && mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
                 mount("tmpfs", folder.path.c_str(), "tmpfs", 0, size.c_str()) == 0;
   }
   ~SmallDisk() {
@@ -29,7 +29,7 @@ struct SmallDisk {
  private:
   /// Moves this process to a mount namespace of its own. Without root privileges, it also needs a user
   /// namespace, which the system refuses while the process has several threads.
-  static bool EnterNamespace() {
+  static bool EnterMountNamespace() {
     if (unshare(CLONE_NEWNS) == 0) return true;
     const std::string user = std::to_string(getuid()), group = std::to_string(getgid());
     if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;

@@ -8,6 +8,7 @@
 
 #include "TemporaryFolder.h"
 #include "base/Codecs.h"
+#include "base/Result.h"
 #include "platform/files/Files.h"
 
 namespace Plotvane {
@@ -29,7 +30,7 @@ struct StorySources {
     Write(sources / file, text.replace(position, old.size(), with));
   }
   /// Compiles the story. The result replaces all files in `published`. Returns the compiler's messages.
-  std::string Compile() const {
+  ErrorMessage Compile() const {
     std::filesystem::remove_all(published);
     const std::filesystem::path messages = folder.path / "messages";
     const std::string command = "\"" COMPILE_STORY "\" '" + sources.native() +
@@ -42,7 +43,7 @@ struct StorySources {
     return std::string(AsText(Files::Read(file).value()));
   }
   static void Write(const std::filesystem::path& file, std::string_view text) {
-    ASSERT_FALSE(Files::Write(file, AsBytes(text)));
+    ASSERT_EQ(Files::Write(file, AsBytes(text)), std::error_code());
   }
 };
 

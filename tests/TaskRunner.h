@@ -40,28 +40,28 @@ class TaskRunner {
     const auto result = StartTask(scheduler, std::move(task));
     const bool isFinished = RunFramesUntil(
         scheduler, [&] { return result->has_value(); }, secondsPerFrame);
-    if (!isFinished) EndTest("the task takes longer than a minute", caller);
+    if (!isFinished) FailTest("the task takes longer than a minute", caller);
     return **result;
   }
   /// Returns the value of a task that must succeed.
   template <class T>
   T AwaitSuccess(Task<Result<T>> task, Location caller = Location::current()) {
     Result<T> result = Await(std::move(task), caller);
-    if (!result) EndTest("the task failed: " + result.error().message, caller);
+    if (!result) FailTest("the task failed: " + result.error().message, caller);
     if constexpr (!std::is_void_v<T>) return *std::move(result);
   }
   /// Returns the error of a task that must fail.
   template <class T>
   Failure AwaitFailure(Task<Result<T>> task, Location caller = Location::current()) {
     const Result<T> result = Await(std::move(task), caller);
-    if (result) EndTest("the task succeeded, but it must fail", caller);
+    if (result) FailTest("the task succeeded, but it must fail", caller);
     return result.error();
   }
 
   Scheduler scheduler;
 
  private:
-  [[noreturn]] static void EndTest(const std::string& message, const Location& caller) {
+  [[noreturn]] static void FailTest(const std::string& message, const Location& caller) {
     const int line = static_cast<int>(caller.line());
     ADD_FAILURE_AT(caller.file_name(), line) << message;
     // Google Test ignores this exception, because the failure has been reported.

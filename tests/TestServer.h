@@ -49,22 +49,22 @@ class TestServer {
 /// Holds back responses of a test server, so that tests control when they arrive.
 class Gate {
  public:
-  /// Call this in a request handler. Blocks the request until `Open` lets it pass, or for a minute at most.
-  void Pass() {
+  /// Call this in a request handler. Blocks the request until `LetPass` releases it, or for a minute at most.
+  void Wait() {
     std::unique_lock lock(mutex);
     ++waiting;
     changed.wait_for(lock, std::chrono::minutes(1), [this] { return open > 0; });
     --waiting;
     --open;
   }
-  /// Lets the next `count` requests pass.
-  void Open(int count) {
+  /// Releases this number of requests: first those that are blocked, then the next ones.
+  void LetPass(int requestCount) {
     std::lock_guard lock(mutex);
-    open += count;
+    open += requestCount;
     changed.notify_all();
   }
   /// Returns the number of blocked requests.
-  int Waiting() {
+  int BlockedCount() {
     std::lock_guard lock(mutex);
     return waiting;
   }

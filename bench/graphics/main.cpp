@@ -37,7 +37,7 @@ void Measure(Window& window, const Scenario& scenario) {
     ++frame;
     Random random(7);  // the same positions in each frame
     {
-      Painter painter(graphics, target, Camera::Pixels(Width, Height));
+      Painter painter(graphics, target, Camera::PixelSpace(Width, Height));
       painter.Clear({0.1f, 0.1f, 0.2f, 1});
       for (int i = 0; i < ImageCount; ++i) {
         const Vec2 position{random.Between(0, Width), random.Between(0, Height)};

@@ -88,7 +88,7 @@ template <class Response, class Request>
 ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> headers, Request request,
                                                   RetryPolicy retryPolicy) {
   Call call{.headers = std::move(headers), .retryPolicy = retryPolicy};
-  if constexpr (requires { request.analyticsCommand; }) request.analyticsCommand = AttachAnalytics(call);
+  if constexpr (requires { request.analyticsCommand; }) request.analyticsCommand = TakeAndLockAnalytics(call);
   call.request = Encode(request);
   return SendAndDecode<Response>(std::move(call));
 }
@@ -100,7 +100,7 @@ ApiClient::Reply<Response> ApiClient::SendRequest(Request request, RetryPolicy r
 
 /// Returns the queued analytics records, and locks them until `call` has finished. Returns nothing if the
 /// queue is empty or another request is sending the records.
-std::optional<AnalyticsCommand> ApiClient::AttachAnalytics(Call& call) {
+std::optional<AnalyticsCommand> ApiClient::TakeAndLockAnalytics(Call& call) {
   const bool isInFlight = !analyticsInFlight.expired();
   if (!analyticsSink || isInFlight || !analyticsSink->HasPendingAnalytics()) return {};
   call.analyticsLock = std::make_shared<char>();
@@ -115,8 +115,8 @@ template <class Response>
 ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
   const bool containedAnalytics = call.analyticsLock != nullptr;
-  // Unlock the analytics records for later requests. None can start before this function has removed those
-  // that the server has stored.
+  // Unlock the analytics records for later requests. This function no longer suspends, so it removes the
+  // records that the server has stored before any other request can start.
   call.analyticsLock.reset();
   if (outcome.status != ApiStatus::Ok) co_return tl::unexpected(HandleFailure(outcome, call));
 
@@ -178,9 +178,9 @@ Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Cal
 }
 
 void ApiClient::NotifyMaintenance(const HttpResponse& response) const {
-  const std::optional<int> endTime = ToInt(response.Header("X-MaintenanceTill").value_or(""));
-  if (endTime) {
-    maintenanceHandler(*endTime, response.Header("X-MaintenanceFb"), response.Header("X-MaintenanceVk"));
+  const std::optional<int> endUnixTime = ToInt(response.Header("X-MaintenanceTill").value_or(""));
+  if (endUnixTime) {
+    maintenanceHandler(*endUnixTime, response.Header("X-MaintenanceFb"), response.Header("X-MaintenanceVk"));
   } else {
     maintenanceHandler(0, {}, {});
   }
@@ -190,11 +190,11 @@ void ApiClient::ReportError(const Bytes& request, const std::string& error) {
   const std::string requestText = MessagePack::ToJson(request);
   Log::Error("Request error: " + error + "\nwith request:\n" + requestText);
   std::erase_if(reports, [](const Scheduler::Handle& report) { return report.IsDone(); });
-  reports.push_back(scheduler.Start(SendReport(requestText, error)));
+  reports.push_back(scheduler.Start(SendErrorReportIgnoringResponse(requestText, error)));
 }
 
 /// Sends an error report and ignores the response.
-Task<> ApiClient::SendReport(std::string request, std::string response) {
+Task<> ApiClient::SendErrorReportIgnoringResponse(std::string request, std::string response) {
   co_await SendErrorReport(std::move(request), std::move(response));
 }
 
@@ -319,9 +319,9 @@ ApiClient::Reply<ResetGameProgressResponse> ApiClient::ResetGameProgress(int dra
       std::to_string(dramaId), std::to_string(episodeId), std::to_string(saveSlot)}});
 }
 
-/// Buys `productNum` units of a product within a story, such as a premium option.
+/// Buys `productCount` units of a product within a story, such as a premium option.
 ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::string productKey,
-                                                                        int productNum, int dramaId,
+                                                                        int productCount, int dramaId,
                                                                         int episodeId, int chapterId) {
   const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);
   auto response = SendRequest<LocalPurchaseResponse>(
@@ -330,7 +330,7 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
                                                        .drama_id = drama,
                                                        .episode_id = episode,
                                                        .chapter_id = std::to_string(chapterId),
-                                                       .product_num = std::to_string(productNum)},
+                                                       .product_num = std::to_string(productCount)},
           .localProductsCommand = LocalProductsCommand{drama, episode}},
       RetryPolicy::OnlyIfUnsent);
   // The response lists the products of the episode, so it contains at least this one.
@@ -341,17 +341,17 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
                                                 "Error: the response lacks the purchased product");
 }
 
-/// Exchanges assets, for example 10 rubies for 1 ticket. The player receives `assetNum` and pays
-/// `exchangeAssetNum`.
-ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int assetNum,
+/// Exchanges assets, for example 10 rubies for 1 ticket. The player receives `assetAmount` and pays
+/// `exchangeAssetAmount`.
+ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int assetAmount,
                                                               int exchangeAssetGroupId,
-                                                              int exchangeAssetNum) {
+                                                              int exchangeAssetAmount) {
   return SendRequest<ExchangeResponse>(
       ExchangeRequest{.exchangeCommand =
                           ExchangeCommand{.asset_id = std::to_string(assetId),
-                                          .asset_num = std::to_string(assetNum),
+                                          .asset_num = std::to_string(assetAmount),
                                           .exchange_asset_group_id = std::to_string(exchangeAssetGroupId),
-                                          .exchange_asset_num = std::to_string(exchangeAssetNum)}},
+                                          .exchange_asset_num = std::to_string(exchangeAssetAmount)}},
       RetryPolicy::OnlyIfUnsent);
 }
 
@@ -421,9 +421,9 @@ ApiClient::Reply<DramaDataResponse> ApiClient::GetDramaData(int dramaId) {
   return SendRequest<DramaDataResponse>(DramaDataRequest{DramaDataCommand{std::to_string(dramaId)}});
 }
 
-ApiClient::Reply<DramaManifestResponse> ApiClient::GetDramaManifest(int dramaId, int serial) {
+ApiClient::Reply<DramaManifestResponse> ApiClient::GetDramaManifest(int dramaId, int packageSerial) {
   return SendRequest<DramaManifestResponse>(
-      DramaManifestRequest{DramaManifestCommand{std::to_string(dramaId), std::to_string(serial)}});
+      DramaManifestRequest{DramaManifestCommand{std::to_string(dramaId), std::to_string(packageSerial)}});
 }
 
 ApiClient::Reply<DramaSearchResponse> ApiClient::SearchDramas(std::string keyword) {
@@ -438,10 +438,10 @@ ApiClient::Reply<ShopProductsResponse> ApiClient::GetShopProducts() {
   return SendRequest<ShopProductsResponse>(ShopProductsRequest{});
 }
 
-ApiClient::Reply<LogReportResponse> ApiClient::SendLogReport(std::string condition, std::string type,
-                                                             std::string trace) {
+ApiClient::Reply<LogReportResponse> ApiClient::SendLogReport(std::string message, std::string logType,
+                                                             std::string stackTrace) {
   return SendRequest<LogReportResponse>(BuildHeaders({"X-ignoreError", "X-report"}),
-                                        LogReportRequest{LogReportCommand{condition, type, trace}});
+                                        LogReportRequest{LogReportCommand{message, logType, stackTrace}});
 }
 
 /// Sends a command with the position in the story, a description and any additional integers as fields.
@@ -471,9 +471,9 @@ ApiClient::Reply<Response012002> ApiClient::Send012002() {
   return SendRequest<Response012002>(Request012002{});
 }
 
-ApiClient::Reply<AssetAmountResponse> ApiClient::SendAssetAmount(int assetId, int assetNum) {
+ApiClient::Reply<AssetAmountResponse> ApiClient::SendAssetAmount(int assetId, int amount) {
   return SendRequest<AssetAmountResponse>(AssetAmountRequest{
-      .assetAmountCommand = AssetAmountCommand{std::to_string(assetId), std::to_string(assetNum)}});
+      .assetAmountCommand = AssetAmountCommand{std::to_string(assetId), std::to_string(amount)}});
 }
 
 ApiClient::Reply<Response012004> ApiClient::Send012004() {

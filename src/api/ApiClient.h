@@ -26,7 +26,7 @@ class ApiClient {
     /// Returns queued records as JSON. They stay in the queue until `Remove` is called.
     virtual std::string TakePendingAnalytics() = 0;
     /// Removes the records that the server has acknowledged.
-    virtual void Remove(const std::vector<std::string>& ids) = 0;
+    virtual void Remove(const std::vector<std::string>& recordIds) = 0;
     /// Called when the server no longer accepts analytics.
     virtual void DisableAnalytics() = 0;
   };
@@ -36,7 +36,7 @@ class ApiClient {
     std::string username, password;
     std::string appVersion;
   };
-  /// A save to upload, with the player's position in the server's numbers.
+  /// A save to upload, with the numbers by which the server identifies it.
   struct ProgressPosition {
     int dramaId = 0, episodeId = 0, storyId = 0, chapterId = 0, commandId = 0, saveSlot = 0;
     /// The save as JSON.
@@ -54,9 +54,9 @@ class ApiClient {
 
   /// Called when the server requires a newer version of the application.
   std::function<void()> forceUpdateHandler;
-  /// Called when the server is under maintenance. `timeTill`: the end of the maintenance as Unix time, or 0
-  /// if unknown. The links lead to pages with more information.
-  std::function<void(int timeTill, Records::OptionalText linkEn, Records::OptionalText linkRu)>
+  /// Called when the server is under maintenance. `endUnixTime`: the end of the maintenance, or 0 if unknown.
+  /// The links lead to pages with more information.
+  std::function<void(int endUnixTime, Records::OptionalText linkEn, Records::OptionalText linkRu)>
       maintenanceHandler;
 
   template <class Response>
@@ -81,10 +81,10 @@ class ApiClient {
                                                       int saveSlot);
   Reply<Records::ResetGameProgressResponse> ResetGameProgress(int dramaId, int episodeId, int saveSlot);
 
-  Reply<Records::LocalPurchaseResponse> RequestLocalPurchase(std::string productKey, int productNum,
+  Reply<Records::LocalPurchaseResponse> RequestLocalPurchase(std::string productKey, int productCount,
                                                              int dramaId, int episodeId, int chapterId);
-  Reply<Records::ExchangeResponse> RequestExchange(int assetId, int assetNum, int exchangeAssetGroupId,
-                                                   int exchangeAssetNum);
+  Reply<Records::ExchangeResponse> RequestExchange(int assetId, int assetAmount, int exchangeAssetGroupId,
+                                                   int exchangeAssetAmount);
   Reply<Records::Response050011> RequestTicketRefill();
   Reply<Records::VideoBonusResponse> RequestVideoBonus();
   Reply<Records::MinigameStartResponse> RequestMinigameStart();
@@ -104,17 +104,18 @@ class ApiClient {
   Reply<Records::Response050008> Send050008(int dramaId, int episodeId, int chapterId, int saveSlot,
                                             RetryPolicy retryPolicy = RetryPolicy::Always);
   Reply<Records::DramaDataResponse> GetDramaData(int dramaId);
-  Reply<Records::DramaManifestResponse> GetDramaManifest(int dramaId, int serial);
+  Reply<Records::DramaManifestResponse> GetDramaManifest(int dramaId, int packageSerial);
   Reply<Records::DramaSearchResponse> SearchDramas(std::string keyword);
   Reply<Records::AppUrlResponse> GetAppUrl(std::string packageName);
   Reply<Records::ShopProductsResponse> GetShopProducts();
-  Reply<Records::LogReportResponse> SendLogReport(std::string condition, std::string type, std::string trace);
+  Reply<Records::LogReportResponse> SendLogReport(std::string message, std::string logType,
+                                                  std::string stackTrace);
   /// Sends `values` as additional fields. Skips a value if there is already a field with its name.
   Reply<Records::GenericCommandResponse> SendGenericCommand(int dramaId, int episodeId, int chapterId,
                                                             std::string desc, Records::Pairs<int> values);
   Reply<Records::Response012001> Send012001();
   Reply<Records::Response012002> Send012002();
-  Reply<Records::AssetAmountResponse> SendAssetAmount(int assetId, int assetNum);
+  Reply<Records::AssetAmountResponse> SendAssetAmount(int assetId, int amount);
   Reply<Records::Response012004> Send012004();
 
  private:
@@ -140,7 +141,7 @@ class ApiClient {
   /// Sends a request without special headers.
   template <class Response, class Request>
   Reply<Response> SendRequest(Request request, RetryPolicy retryPolicy = RetryPolicy::Always);
-  std::optional<Records::AnalyticsCommand> AttachAnalytics(Call& call);
+  std::optional<Records::AnalyticsCommand> TakeAndLockAnalytics(Call& call);
   template <class Response>
   Reply<Response> SendAndDecode(Call call);
   Task<ApiTransport::Outcome> SendWithValidToken(const Call& call);
@@ -149,7 +150,7 @@ class ApiClient {
   Failure HandleFailure(const ApiTransport::Outcome& outcome, const Call& call);
   void NotifyMaintenance(const HttpResponse& response) const;
   void ReportError(const Bytes& request, const std::string& error);
-  Task<> SendReport(std::string request, std::string response);
+  Task<> SendErrorReportIgnoringResponse(std::string request, std::string response);
 
   Scheduler& scheduler;
   ApiTransport transport;

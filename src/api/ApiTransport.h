@@ -47,12 +47,14 @@ class ApiTransport {
 
  private:
   HttpRequest CreateRequest(std::vector<HttpHeader> headers, Bytes body) const;
-  // These functions abort their requests after `timeLeft`, and subtract the duration of the requests from it.
-
-  Task<Outcome> SendOnce(HttpRequest request, std::chrono::milliseconds& timeLeft);
-  Task<> RequestAccessToken(std::chrono::milliseconds& timeLeft);
-  Task<HttpResponse> Post(HttpRequest request, std::chrono::milliseconds& timeLeft);
   Outcome CheckStatus(HttpResponse response);
+
+  // These functions abort their requests after `remainingTimeout`, and subtract the duration of the requests
+  // from it.
+
+  Task<Outcome> SendOnce(HttpRequest request, std::chrono::milliseconds& remainingTimeout);
+  Task<> RequestAccessToken(std::chrono::milliseconds& remainingTimeout);
+  Task<HttpResponse> Post(HttpRequest request, std::chrono::milliseconds& remainingTimeout);
 
   Scheduler& scheduler;
   RequestQueue queue;

@@ -10,11 +10,11 @@ constexpr const char* UuidSetting = "uuid";
 constexpr const char* GuidSetting = "guid";
 
 std::string GetOrCreate(Settings& settings, const char* settingName) {
-  std::string id = settings.GetText(settingName);
+  std::string id = settings.GetString(settingName);
   if (id.empty()) {
     id = NewGuid();
     std::erase(id, '-');
-    settings.SetText(settingName, id);
+    settings.SetString(settingName, id);
     settings.Flush();
   }
   return id;
@@ -23,10 +23,10 @@ std::string GetOrCreate(Settings& settings, const char* settingName) {
 }  // namespace
 
 std::string GetUuid(const Settings& settings) {
-  return settings.GetText(UuidSetting);
+  return settings.GetString(UuidSetting);
 }
 std::string GetGuid(const Settings& settings) {
-  return settings.GetText(GuidSetting);
+  return settings.GetString(GuidSetting);
 }
 std::string GetOrCreateUuid(Settings& settings) {
   return GetOrCreate(settings, UuidSetting);

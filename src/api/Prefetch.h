@@ -16,11 +16,11 @@ class Prefetch {
 
   explicit Prefetch(Scheduler& scheduler) : scheduler(scheduler) {}
 
-  /// `id`: identifies what is requested, for example the season.
-  void Start(int id, Call call) {
+  /// `requestedId`: identifies what is requested, for example the season.
+  void Start(int requestedId, Call call) {
     pending = std::make_unique<PendingRequest>();
-    pending->id = id;
-    pending->call = scheduler.Start(Receive(std::move(call), pending->response));
+    pending->requestedId = requestedId;
+    pending->call = scheduler.Start(FulfillPromise(std::move(call), pending->response));
   }
   void Discard() { pending.reset(); }
   /// Sends `next` as soon as the prefetch has finished, or immediately if there is none.
@@ -34,14 +34,15 @@ class Prefetch {
     co_return co_await std::move(next);
   }
 
-  /// Returns the response to the prefetch if its id matches. Otherwise waits for the prefetch and then sends
-  /// `call`. Also sends `call` if the prefetch has already failed: the connection may be better now.
-  Call GetOrRequest(int id, Call call) {
+  /// Returns the response to the prefetch if its `requestedId` matches. Otherwise waits for the prefetch and
+  /// then sends `call`. Also sends `call` if the prefetch has already failed: the connection may be better
+  /// now.
+  Call GetOrRequest(int requestedId, Call call) {
     if (pending) {
       const std::unique_ptr<PendingRequest> prefetch = std::move(pending);
       const bool wasFinished = prefetch->response.IsSet();
       const Result<Response> response = co_await prefetch->response.Wait(scheduler);
-      const bool isSameId = prefetch->id == id;
+      const bool isSameId = prefetch->requestedId == requestedId;
       const bool hadFailed = wasFinished && !response;
       if (isSameId && !hadFailed) co_return response;
     }
@@ -50,14 +51,14 @@ class Prefetch {
 
  private:
   struct PendingRequest {
-    int id = 0;
+    int requestedId = 0;
     Promise<Result<Response>> response;
     Scheduler::Handle call;
     /// Cancels the request if it is still running.
     ~PendingRequest() { call.Stop(); }
   };
 
-  static Task<> Receive(Call call, Promise<Result<Response>> promise) {
+  static Task<> FulfillPromise(Call call, Promise<Result<Response>> promise) {
     Result<Response> response = co_await std::move(call);
     promise.Set(std::move(response));
   }

@@ -48,7 +48,8 @@ ErrorMessage AppController::CreateScreens() {
   // Each of the following screens covers the previous ones.
   menuUI = MenuUI::Create(stage->canvas, stage->texts, stage->scheduler, clock, error);
   if (!menuUI) return error;
-  stage->canvas.AddBackHandler(menuUI->MinigameLayer(), [this] { return minigame && minigame->Back(); });
+  stage->canvas.AddBackHandler(menuUI->MinigameLayer(),
+                               [this] { return minigame && minigame->HandleBackKey(); });
   loading = LoadingUI::Create(stage->canvas, stage->texts, stage->scheduler, error);
   if (!loading) return error;
   loading->SetVersion(DeviceInfo::GetVersionName());
@@ -126,10 +127,10 @@ void AppController::CreateSessionController() {
   session->uploadSave = [this] { upload->Start(/*showNetworkError=*/true); };
   session->fetchNextChapter = [this] { return FetchNextChapter(); };
   session->playFromSave = [this] {
-    // A restart or a change of chapter has just replaced the server's save. Upload the next one even if it
+    // A restart or a chapter change has just replaced the server's save. Upload the next one even if it
     // equals the last upload.
     upload->ForgetLastUpload();
-    StartPlaying(PlayFromSave());
+    StartPlayFlow(PlayFromSave());
   };
   session->applyUserStatus = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };
   session->showError = [this](std::string message) { return ShowError(std::move(message)); };
@@ -153,7 +154,7 @@ void AppController::CreateMinigameFlow() {
 }
 
 AppController::~AppController() {
-  if (saves) Write();
+  if (saves) WriteUnsavedData();
   // Running tasks use members that are about to be destroyed.
   if (stage) stage->scheduler.StopAll();
 }
@@ -171,7 +172,7 @@ void AppController::OnIdle(std::chrono::steady_clock::time_point until) {
   while (loading->IsScreenVisible() && stage->scheduler.AwaitWork(until)) stage->scheduler.Step(0);
 }
 
-void AppController::RunBeforeFirstFrame() {
+void AppController::HandleEarlyResponses() {
   // Pass the window's size to the story and the UI now, as it determines the resolution of the images.
   stage->Step(0, {});
   OnIdle(std::chrono::steady_clock::now() + std::chrono::milliseconds(50));
@@ -229,7 +230,7 @@ void AppController::ChangeLanguage(const std::string& language) {
 void AppController::StopPlaying() {
   menu->CloseAllModals();
   playTask.Stop();
-  returnAdTask.Stop();
+  resumeAdTask.Stop();
   upload->isEnabled = false;
   loading->ShowScreen(true);
   session->Close();

@@ -43,10 +43,10 @@ std::string FormatLocalTime(int unixSeconds) {
 // handlers then block the game with a message.
 void AppController::RegisterMaintenanceHandlers() {
   service->SetForceUpdateHandler([this] { ShowRequiredUpdate(); });
-  service->OnMaintenance([this](int endTime, const std::string& link, const std::string& russianLink) {
+  service->OnMaintenance([this](int endUnixTime, const std::string& link, const std::string& russianLink) {
     const bool isRussian = userSettings.language == RussianLanguageTitle;
     const bool useRussianLink = isRussian && !russianLink.empty();
-    ShowMaintenance(endTime, useRussianLink ? russianLink : link);
+    ShowMaintenance(endUnixTime, useRussianLink ? russianLink : link);
   });
 }
 
@@ -55,13 +55,13 @@ void AppController::ShowRequiredUpdate() {
   ShowServerNotAvailable("", stage->texts.Get("FORCE_UPDATE_MESSAGE"), storeUrl);
 }
 
-// `endTime`: when the maintenance ends, in Unix seconds. If it is 0, the time is unknown, and the message is
-// shown without the link.
-void AppController::ShowMaintenance(int endTime, const std::string& link) {
+// `endUnixTime`: when the maintenance ends. If it is 0, the time is unknown, and the message is shown without
+// the link.
+void AppController::ShowMaintenance(int endUnixTime, const std::string& link) {
   const LocalizedText& texts = stage->texts;
-  const bool isEndKnown = endTime > 0;
+  const bool isEndKnown = endUnixTime > 0;
   if (!isEndKnown) return ShowServerNotAvailable("", texts.Get("MAINTENANCE_MESSAGE"), "");
-  const std::string shownTime = NonBreakingText::Apply(FormatLocalTime(endTime));
+  const std::string shownTime = NonBreakingText::Apply(FormatLocalTime(endUnixTime));
   ShowServerNotAvailable(texts.Get("MAINTENANCE_TITLE"), texts.Get("MAINTENANCE_MESSAGE2", {shownTime}),
                          link);
 }

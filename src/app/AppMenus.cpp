@@ -30,13 +30,13 @@ void AppController::InitUI(const GameService::LoginResult& login) {
 
 void AppController::ContinueAfterMenu(bool wasClosedByPlayer) {
   if (wasClosedByPlayer) {
-    stage->scheduler.Start(ShowAdAfterMenu());
+    stage->scheduler.Start(ShowAdThenContinueStory());
   } else {
     menuPauseLock.reset();
   }
 }
 
-Task<> AppController::ShowAdAfterMenu() {
+Task<> AppController::ShowAdThenContinueStory() {
   co_await menu->ShowAd(GameService::BannerPlacement::Menu);
   menuPauseLock.reset();
 }

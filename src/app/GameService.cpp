@@ -24,7 +24,8 @@ Task<Result<GameService::UserStatus>> GameService::GetUserStatus() {
 }
 
 Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
-  // Wait for the outcome of a pending payment: new tickets would hide whether it was charged.
+  // Wait until a pending payment is resolved: its outcome is determined from the balances, which new tickets
+  // would change.
   const std::function<bool()> isResolved = [this] { return !payments.HasPending(); };
   co_await environment.scheduler.Until(isResolved);
   const auto response = co_await api.RequestTicketRefill();

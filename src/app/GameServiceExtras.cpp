@@ -128,9 +128,10 @@ Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
   const Payments::Request request = [this, &response] {
     return SendRewardRequest(api.RequestVideoBonus(), response);
   };
-  const Result<int> points = co_await payments.RequestReward(request, MaxAdRewardAttempts);
+  const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAdRewardAttempts);
   if (!points) co_return tl::unexpected(points.error());
-  // `RequestReward` calculates the points from the balances, so they are known even if the response was lost.
+  // `RequestRewardPoints` calculates the points from the balances, so they are known even if the response was
+  // lost.
   co_return VideoBonus{.granted = response ? response->hasBonus : *points > 0, .status = status};
 }
 
@@ -141,10 +142,11 @@ Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
     return SendRewardRequest(api.RequestMinigameStart(), response);
   };
   constexpr int MaxAttempts = 1;
-  const Result<int> points = co_await payments.RequestReward(request, MaxAttempts);
+  const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAttempts);
   if (!points) co_return tl::unexpected(points.error());
 
-  // `RequestReward` calculates the points from the balances, so they are known even if the response was lost.
+  // `RequestRewardPoints` calculates the points from the balances, so they are known even if the response was
+  // lost.
   if (!response) co_return MinigameRound{{.point = *points, .isAvailable = true}, status};
   const auto result = response->minigameResult.value_or(Records::MinigameResult());
   // Some prizes have two symbols. `random` chooses the one that is shown.
@@ -153,9 +155,9 @@ Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
 
 Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {
   const Payments::Request request = [this] { return SendPayment(api.RequestMinigameAdBonus()); };
-  const Result<int> points = co_await payments.RequestReward(request, MaxAdRewardAttempts);
+  const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAdRewardAttempts);
   if (!points) co_return tl::unexpected(points.error());
-  co_return status;  // `SendPayment` has updated it.
+  co_return status;  // `payments` has updated it.
 }
 
 }  // namespace Plotvane

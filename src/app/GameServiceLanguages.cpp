@@ -29,9 +29,9 @@ void GameService::LoadCachedTexts() {
 }
 
 void GameService::OnMaintenance(MaintenanceHandler handler) {
-  api.maintenanceHandler = [handler = std::move(handler)](int endTime, const OptionalText& link,
+  api.maintenanceHandler = [handler = std::move(handler)](int endUnixTime, const OptionalText& link,
                                                           const OptionalText& russianLink) {
-    handler(endTime, link.value_or(""), russianLink.value_or(""));
+    handler(endUnixTime, link.value_or(""), russianLink.value_or(""));
   };
 }
 

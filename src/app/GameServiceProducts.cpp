@@ -83,14 +83,14 @@ Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() c
 Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string productId, int count) {
   const LocalProductEntry* const product = FindLocalProduct(productId);
   if (!product) co_return Fail("Local product not found");
-  const Payments::Payment payment{.name = "product " + productId, .productId = productId};
+  const Payments::Payment payment{.id = "product " + productId, .productId = productId};
   // `Pay` sends this request, unless an earlier attempt has already paid.
   Task<Result<>> purchase = SendPayment(
       api.RequestLocalPurchase(productId, count, product->dramaId, product->seasonId, product->chapterId),
       product->seasonId);
   const Result<> paid = co_await payments.Pay(payment, std::move(purchase));
   if (!paid) co_return tl::unexpected(paid.error());
-  // `SendPayment` has updated the premium options and the balances.
+  // `payments` has updated the premium options and the balances.
   co_return LocalPurchase{*GetLocalProducts(), status};
 }
 
@@ -115,7 +115,7 @@ GameService::ShopLists GameService::GetShopProducts() const {
   return lists;
 }
 
-Task<Result<>> GameService::DownloadShopLists() {
+Task<Result<>> GameService::DownloadShopProducts() {
   const auto response = co_await api.GetShopProducts();
   if (!response) co_return tl::unexpected(response.error());
   if (response->shopProducts) shopProducts = Records::NonNullElements(response->shopProducts);
@@ -127,7 +127,7 @@ Task<Result<>> GameService::DownloadShopLists() {
 Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string offerId) {
   const Records::ExchangeItem* const item = FindExchangeItem(offerId);
   if (!item) co_return Fail("Product with id " + offerId + " not Found");
-  const Payments::Payment payment{.name = "exchange " + offerId,
+  const Payments::Payment payment{.id = "exchange " + offerId,
                                   .currency = ConvertCurrency(item->ex_asset_group_id),
                                   .cost = item->ex_asset_num};
   const int costGroup = static_cast<int>(item->ex_asset_group_id);
@@ -136,7 +136,7 @@ Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string o
       SendPayment(api.RequestExchange(item->asset_id, item->asset_num, costGroup, item->ex_asset_num));
   const Result<> paid = co_await payments.Pay(payment, std::move(exchange));
   if (!paid) co_return tl::unexpected(paid.error());
-  co_return status;  // `SendPayment` has updated it.
+  co_return status;  // `payments` has updated it.
 }
 
 // Returns null if there is no such offer. An offer's id is its index in the list.
@@ -159,9 +159,9 @@ int GameService::PurchaseCount(const std::string& productId) const {
 }
 
 // Fetches the player's current balances and purchases.
-Task<Result<>> GameService::Refresh() {
-  // Loading a season's progress is free, and also returns balances and products. The returned saves are
-  // ignored: the player may have continued since the last upload.
+Task<Result<>> GameService::RefreshAccount() {
+  // Loading a season's progress costs no tickets, and the response also contains the balances and purchases.
+  // Ignore the saves in it: the player may have continued since the last upload.
   const auto response = co_await RequestProgress(currentSeasonId);
   if (!response) co_return tl::unexpected(response.error());
   const Result<UserStatus> newStatus = StoreUserStatus(response->userStatus);

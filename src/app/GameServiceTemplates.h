@@ -15,12 +15,12 @@ std::optional<Record> GameService::ReadCache(const std::string& file) const {
 
 template <class Record>
 void GameService::WriteCache(const std::string& file, const Record& record,
-                             const std::string& warning) const {
+                             const std::string& warningOnFailure) const {
   environment.files.WriteAsync(
       file,
       BinarySerializer(environment.types)
           .Serialize(record, {.compression = BinarySerializer::Compression::Deflate}),
-      [warning] { Log::Warning(warning); });
+      [warningOnFailure] { Log::Warning(warningOnFailure); });
 }
 
 /// Whether the response contains everything that is needed to recognize a payment: the balances and, after a

@@ -7,7 +7,7 @@
 
 namespace Plotvane {
 
-// Connects the story's events, the menu's buttons and the local save.
+// Registers the handlers for events of the story, the game UI, the menu and the local save.
 PlaySessionController::PlaySessionController(Environment environment) : environment(environment) {
   environment.stage.player.content->SetListener(this);
   environment.stage.presenter->SetListener(this);
@@ -46,10 +46,10 @@ void PlaySessionController::HideHeadersAndHomeButtons() {
   environment.menu.SetRubyHeaderVisible(false);
   environment.menu.SetTicketHeaderVisible(false);
   textBoxVisible = choicesVisible = backlogVisible = quickTimeVisible = false;
-  ShowHomeButtonsAtChapterEnd(false);
+  SetHomeButtonsVisibleAtChapterEnd(false);
 }
 
-void PlaySessionController::SetFlag(bool& flag, bool value) {
+void PlaySessionController::SetHomeButtonFlag(bool& flag, bool value) {
   wasTapIgnored = false;
   flag = value;
   UpdateHomeButtons();
@@ -62,15 +62,15 @@ void PlaySessionController::UpdateHomeButtons() {
 
 // --- Saving the position
 
-void PlaySessionController::SavePosition(const Engine::Target& resumeCommandId, bool delayed) {
+void PlaySessionController::SavePosition(const Engine::Target& resumeCommandId, bool delayWrite) {
   // The story can't resume at a command that the chapter doesn't have.
   if (resumeCommandId && !environment.stage.player.engine.HasCommand(*resumeCommandId)) return;
   environment.stage.player.backlog->SetResumePosition(resumeCommandId);
-  environment.saves.SetCommand(resumeCommandId, delayed);
+  environment.saves.SetCommand(resumeCommandId, delayWrite);
 }
 
 void PlaySessionController::SaveDecision(const Engine::Target& nextCommandId) {
-  SavePosition(nextCommandId, /*delayed=*/false);
+  SavePosition(nextCommandId, /*delayWrite=*/false);
   uploadSave();
 }
 
@@ -83,7 +83,7 @@ void PlaySessionController::ReportSaveFailure() {
 // --- Events of the story
 
 void PlaySessionController::OnInput(const Engine::Target& nextCommandId) {
-  SavePosition(nextCommandId, /*delayed=*/true);
+  SavePosition(nextCommandId, /*delayWrite=*/true);
 }
 
 bool PlaySessionController::OnChoice(const std::string& commandId, const std::string& nextCommandId,

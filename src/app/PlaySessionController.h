@@ -43,7 +43,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   /// Call this before a chapter starts to play.
   void Init(std::shared_ptr<const Drama::DramaData> newDrama);
   /// Makes the next chapter the current one without playing it.
-  Task<> AdvanceToNextChapter();
+  Task<> AdvanceSaveToNextChapter();
   /// Stops the chapter, including its dialogs and any request in progress.
   void Close();
 
@@ -58,28 +58,29 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) override;
   void OnPause(bool paused) override;
   /// Shows the home buttons: if the story is stuck, the menu is the only way out.
-  void OnTapIgnored() override { SetFlag(wasTapIgnored, true); }
+  void OnTapIgnored() override { SetHomeButtonFlag(wasTapIgnored, true); }
 
   // Implementation of GameUIPresenter::IListener
 
   int GetPremiumPrice(const std::string& purchaseId) override;
   void BuyPremium(const std::string& purchaseId, std::function<void()> onBought) override;
   std::string GetBacklogText() override;
-  void OnTextBoxVisible(bool visible) override { SetFlag(textBoxVisible, visible); }
-  void OnChoicesVisible(bool visible) override { SetFlag(choicesVisible, visible); }
-  void OnBacklogVisible(bool visible) override { SetFlag(backlogVisible, visible); }
-  void OnQuickTimeGameVisible(bool visible) override { SetFlag(quickTimeVisible, visible); }
+  void OnTextBoxVisible(bool visible) override { SetHomeButtonFlag(textBoxVisible, visible); }
+  void OnChoicesVisible(bool visible) override { SetHomeButtonFlag(choicesVisible, visible); }
+  void OnBacklogVisible(bool visible) override { SetHomeButtonFlag(backlogVisible, visible); }
+  void OnQuickTimeGameVisible(bool visible) override { SetHomeButtonFlag(quickTimeVisible, visible); }
 
   void HideHeadersAndHomeButtons();
   /// Sets one of the flags that `UpdateHomeButtons` uses, then calls that function.
-  void SetFlag(bool& flag, bool value);
+  void SetHomeButtonFlag(bool& flag, bool value);
   /// Shows or hides the home buttons while the player decides how to continue after a chapter.
-  void ShowHomeButtonsAtChapterEnd(bool visible) { SetFlag(chapterEndVisible, visible); }
+  void SetHomeButtonsVisibleAtChapterEnd(bool visible) { SetHomeButtonFlag(chapterEndVisible, visible); }
   /// Shows the home buttons while the player reads or chooses, but not during a quick-time event.
   void UpdateHomeButtons();
 
-  /// Saves the command at which the story will resume, on the device. `delayed` debounces the write.
-  void SavePosition(const Engine::Target& resumeCommandId, bool delayed);
+  /// Saves the command at which the story will resume, on the device. `delayWrite`: whether to debounce the
+  /// write.
+  void SavePosition(const Engine::Target& resumeCommandId, bool delayWrite);
   /// Like `SavePosition`, but without a delay, and also uploads the save to the server.
   void SaveDecision(const Engine::Target& nextCommandId);
   /// Shows an error once per session: while the disk is full, every save fails.
@@ -100,32 +101,31 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   Task<std::optional<GameService::ChapterEnd>> SendChapterEnd();
   void ShowChapterEndMenu();
   void ShowEpisodeEndMenu(bool isLastEpisode);
-  /// `metric`: name of the menu's link in analytics.
-  void OpenAppList(const char* metric);
+  void OpenAppList(const char* analyticsLinkName);
 
   Task<> PlayNextChapter();
-  Task<> RestartChapter(std::string questionKey);
+  Task<> RestartChapter(std::string confirmationTextKey);
   Task<> RestartEpisode();
   int RestartPrice() const;
-  Task<bool> PreparePayment();
+  Task<bool> EnsureReadyForPayment();
   Task<> RequestSaveAndPlay(Task<Result<GameService::NewSave>> request);
 
   Task<> JumpToChapter(std::string chapterId);
   Task<> ResetProgress();
   Task<> PlayFromNewSave(Result<GameService::NewSave> newSave);
-  Task<bool> ReplaceLocalSave(Result<GameService::NewSave> newSave);
+  Task<bool> ReplaceLocalSaveOrShowError(Result<GameService::NewSave> newSave);
 
-  /// Starts a purchase or a change of chapter. Stops the previous one.
+  /// Starts a purchase or a chapter change. Stops the previous one.
   void StartFlow(Task<> task) { flow = environment.stage.scheduler.Start(std::move(task)); }
 
   const Environment environment;
   std::shared_ptr<const Drama::DramaData> drama;
   bool textBoxVisible = false, choicesVisible = false, backlogVisible = false, chapterEndVisible = false,
        quickTimeVisible = false;
-  /// Whether the last tap had no effect. Reset when anything else is shown or hidden.
+  /// Whether the last tap had no effect. Reset when a part of the game UI is shown or hidden.
   bool wasTapIgnored = false;
   bool hasReportedSaveFailure = false;
-  /// The purchase or the change of chapter in progress.
+  /// The running purchase or chapter change.
   Scheduler::Handle flow;
 };
 

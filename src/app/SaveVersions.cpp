@@ -31,7 +31,7 @@ SaveVersions::Version SaveVersions::GetLastSynced(int seasonId) const {
   return found == record.seasons.end() ? Version() : found->second;
 }
 
-int SaveVersions::AssignNumberIfChanged(int seasonId, const SaveData& save) {
+int SaveVersions::GetOrAssignNumber(int seasonId, const SaveData& save) {
   const Version last = GetLastSynced(seasonId);
   const bool isUnchanged = last.digest == DigestOf(save);
   return isUnchanged ? last.number : AssignNextNumber(seasonId, save);

@@ -33,7 +33,7 @@ class SaveVersions {
 
   /// Returns the number with which a save is uploaded. An unchanged save keeps its number: uploading it again
   /// must not make it newer than one from another device.
-  int AssignNumberIfChanged(int seasonId, const SaveData& save);
+  int GetOrAssignNumber(int seasonId, const SaveData& save);
   /// Returns the next number, even if the save is unchanged. Used when the player ends or starts a chapter:
   /// the server may refuse a number that it already has, and the story can't continue without these requests.
   int AssignNextNumber(int seasonId, const SaveData& save);

@@ -36,7 +36,7 @@ class Stage {
     std::string language = "en";
     /// If false, audio is mixed in sync with the frames but not played.
     bool useAudioDevice = false;
-    /// Without an audio device: keeps the mixed audio in `audioRecorder`.
+    /// Whether to keep the mixed audio in `audioRecorder`. Has no effect while an audio device plays it.
     bool recordAudio = false;
     /// Folder for temporary copies of videos. They may be deleted at any time.
     std::filesystem::path cacheFolder = Folders::ForUser().cache / "videos";
@@ -65,7 +65,7 @@ class Stage {
   Stage(Window& window, const StoryPlayer::Services& services, const Options& options,
         std::shared_ptr<const Font> font);
   void RegisterModules();
-  RenderTargetPtr ReplaceScene(const Drama::Scene2DData& layout);
+  RenderTargetPtr SnapshotAndReplaceScene(const Drama::Scene2DData& layout);
   ErrorMessage CreateScreens(const Options& options);
 
   // Functions that `Step` calls
@@ -74,8 +74,8 @@ class Stage {
   /// Passes the scene's clickable objects to the UI, which makes them selectable by keyboard.
   void UpdateClickables();
   /// Returns a pixel of the clickable object that the player has activated by keyboard, if any.
-  std::optional<Vec2> FindActivatedPosition();
-  void TrimMemoryAfterLoading(float seconds);
+  std::optional<Vec2> FindKeyboardTapPosition();
+  void TrimMemoryAfterLoading(float elapsedSeconds);
   /// Advances the mixer by one frame, unless an audio device drives it.
   void MixWithoutAudioDevice(float seconds);
   void UpdateScreenSaver();

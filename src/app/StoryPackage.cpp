@@ -57,7 +57,8 @@ const StoryPackage::Chapter& StoryPackage::ChapterAt(const ChapterPosition& posi
 // Returns the index of the episode to which a save of the server belongs. The index may be too large for the
 // current story.
 std::size_t StoryPackage::RecordedEpisodeIndex(const Records::ProgressRecord& record) const {
-  // The season's id is more reliable than its number: it stays the same if episodes are inserted before it.
+  // Find the season by its id if possible: unlike its number, the id stays the same if other seasons are
+  // inserted before it.
   if (seasons) {
     const auto season = std::ranges::find(*seasons, record.episode_id, &Records::EpisodeInfo::episode_id);
     if (season != seasons->end()) return static_cast<std::size_t>(season - seasons->begin());
@@ -68,14 +69,14 @@ std::size_t StoryPackage::RecordedEpisodeIndex(const Records::ProgressRecord& re
 
 std::optional<StoryPackage::ChapterPosition> StoryPackage::FindRecordedChapter(
     const Records::ProgressRecord& record) const {
-  const auto last = FindLastChapter(record);
+  const auto last = FindLastChapterInEpisode(record);
   // `chapter_id` is the chapter's number, counted from 1.
   const std::size_t chapter = static_cast<std::size_t>(record.chapter_id) - 1;
   if (!last || chapter > last->chapter) return std::nullopt;
   return ChapterPosition{last->episode, chapter};
 }
 
-std::optional<StoryPackage::ChapterPosition> StoryPackage::FindLastChapter(
+std::optional<StoryPackage::ChapterPosition> StoryPackage::FindLastChapterInEpisode(
     const Records::ProgressRecord& record) const {
   const std::vector<Episode>& episodes = data->drama->episodes;
   const std::size_t episode = RecordedEpisodeIndex(record);

@@ -50,7 +50,7 @@ struct StoryPackage {
   std::optional<ChapterPosition> FindRecordedChapter(const Records::ProgressRecord& record) const;
   /// Returns the last chapter of the record's episode. Returns nothing if the story no longer has that
   /// episode.
-  std::optional<ChapterPosition> FindLastChapter(const Records::ProgressRecord& record) const;
+  std::optional<ChapterPosition> FindLastChapterInEpisode(const Records::ProgressRecord& record) const;
 
  private:
   std::size_t RecordedEpisodeIndex(const Records::ProgressRecord& record) const;

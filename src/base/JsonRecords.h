@@ -74,7 +74,7 @@ bool ReadEnumName(const Json& json, Enum& value) {
 
 /// Reads a type that has a function `FromName`. An empty name leaves the default.
 template <HasFromName T>
-bool ReadNamed(const Json& json, T& value) {
+bool ReadFromName(const Json& json, T& value) {
   if (!json.is_string()) return false;
   const auto& name = json.get_ref<const std::string&>();
   if (!name.empty()) value = T::FromName(name);
@@ -138,7 +138,7 @@ bool Read(const Json& json, T& value) {
       value = json.get<std::string>();
       return true;
     } else if constexpr (HasFromName<T>) {
-      return ReadNamed(json, value);
+      return ReadFromName(json, value);
     } else if constexpr (HasFields<T>) {
       return ReadFields(json, value);
     } else if constexpr (requires { typename T::mapped_type; }) {

@@ -54,10 +54,10 @@ float Random::Between(float a, float b) {
   return std::clamp(a + (b - a) * fraction, std::min(a, b), std::max(a, b));
 }
 
-int Random::NextInt(int low, int high) {
-  if (low == high) return low;
-  if (low > high) std::swap(low, high);
-  return std::uniform_int_distribution<int>(low, high - 1)(engine);
+int Random::NextInt(int min, int exclusiveMax) {
+  if (min == exclusiveMax) return min;
+  if (min > exclusiveMax) std::swap(min, exclusiveMax);
+  return std::uniform_int_distribution<int>(min, exclusiveMax - 1)(engine);
 }
 
 std::string NewGuid() {

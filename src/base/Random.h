@@ -16,9 +16,9 @@ class Random {
 
   /// Returns a number from `a` to `b`, both included. Either bound may be the larger one.
   float Between(float a, float b);
-  /// Returns an integer from the lower bound (included) to the upper bound (excluded). If both are equal,
-  /// returns that number. The bounds may be in either order.
-  int NextInt(int low, int high);
+  /// Returns an integer from `min` to `exclusiveMax - 1`. If both bounds are equal, returns that number. The
+  /// bounds may be in either order.
+  int NextInt(int min, int exclusiveMax);
 
  private:
   std::mt19937_64 engine;

@@ -7,7 +7,7 @@ namespace Plotvane {
 /// Splits a text into tags and the text between them. A tag starts with "<" and ends with the next ">". The
 /// caller decides which of these are tags; the others remain ordinary text.
 ///
-///   isTag(begin, end)  whether the characters from `begin` to before `end`, brackets included, are a tag
+///   isTag(begin, end)  whether the range [begin, end), which includes the brackets, is a tag
 ///   onText(text)       called for the text before, between and after the tags; the text is never empty
 ///   onTag(tag)         called for each tag with its brackets
 ///

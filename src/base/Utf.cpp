@@ -106,7 +106,7 @@ std::u16string ToUtf16(std::string_view utf8) {
   return out;
 }
 
-/// Each surrogate pair becomes one character again.
+/// Combines each surrogate pair into one character.
 std::string ToUtf8(std::u16string_view utf16) {
   std::string out;
   out.reserve(utf16.size());

@@ -42,21 +42,21 @@ class CommandEffects {
   /// the command and, optionally, an `EventContext`. Derived types match, too. If several registered types
   /// match, the first one is used.
   template <class CommandType, class Effect>
-  void OnCommand(RunPolicy policy, Effect effect) {
-    OnPrepare<CommandType>(
+  void RegisterEffect(RunPolicy policy, Effect effect) {
+    RegisterEntryBuilder<CommandType>(
         [=](CommandTimeline& timeline, const std::shared_ptr<CommandType>& command, IResources& resources) {
           AddEvent(timeline, command, resources, policy, effect);
         });
   }
 
-  /// Registers the effect of a command at which the clock stops until a jump continues the story. The effect
-  /// doesn't run while a jump fast-forwards through the command.
+  /// Registers the effect of a command that stops the clock until a jump continues the story. The effect
+  /// doesn't run if a jump fast-forwards through the command.
   ///
-  /// Commands that wait for the player must also derive from `InteractiveCommand`. The engine uses that type
-  /// to place texts and to resume saved games.
+  /// Commands that wait for the player must also derive from `InteractiveCommand`. The engine looks for that
+  /// type when it places texts and resumes saved games.
   template <class CommandType, class Effect>
-  void OnSegmentEnd(Effect effect) {
-    OnPrepare<CommandType>(
+  void RegisterSegmentEnd(Effect effect) {
+    RegisterEntryBuilder<CommandType>(
         [=](CommandTimeline& timeline, const std::shared_ptr<CommandType>& command, IResources& resources) {
           AddEvent(timeline, command, resources, RunPolicy::UnlessFastForwarding, effect);
           timeline.AddSegment();
@@ -66,7 +66,7 @@ class CommandEffects {
   /// Registers a function that adds the timeline entries of a command. For commands that need more than one
   /// event. It is called while the command's state is being prepared.
   template <class CommandType, class AddEntries>
-  void OnPrepare(AddEntries addEntries) {
+  void RegisterEntryBuilder(AddEntries addEntries) {
     handlers.push_back(
         {[](const Command& command) { return dynamic_cast<const CommandType*>(&command) != nullptr; },
          [=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {

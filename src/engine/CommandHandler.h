@@ -15,7 +15,7 @@ class Engine::CommandHandler : public Engine::Module {
   using Action = std::function<void(T&)>;
 
   CommandHandler(Action newPrepare, const Action& run) : prepare(std::move(newPrepare)) {
-    effects.OnCommand<T>(CommandEffects::RunPolicy::OncePerState, [run](T& command) {
+    effects.RegisterEffect<T>(CommandEffects::RunPolicy::OncePerState, [run](T& command) {
       if (run) run(command);
     });
   }

@@ -31,7 +31,7 @@ class Engine::Module {
   virtual void UpdateModule(CommandTimeline& /*timeline*/, float /*seconds*/) {}
 };
 
-// Interfaces that modules can implement in addition
+// Optional interfaces for modules
 
 class Engine::InputHandler {
  public:
@@ -75,7 +75,7 @@ class Engine::TextSettingsListener {
  public:
   virtual ~TextSettingsListener() = default;
   /// See `Engine::ApplyTextSettings`.
-  virtual void ApplyTextSettings(bool autoMode, bool stopAutoOnTap, bool keepAutoOffAfterChoice) = 0;
+  virtual void ApplyTextSettings(bool isAutoModeOn, bool autoStopsOnTap, bool autoStaysOffAfterChoice) = 0;
 };
 
 /// Base class for the snapshots of `StateSaver` modules.

@@ -24,9 +24,9 @@ class ResourceSet : public IResources, public IResourceRequests {
   /// then, new requests are ignored and no resource is available.
   void Load(std::function<void()> onLoaded);
   /// Moves loaded resources from the previous state's set into this one: those that were requested here and,
-  /// if `keepCached` is true, those in the previous set's caches. Must be called after the requests and
+  /// if `includeCached` is true, those in the previous set's caches. Must be called after the requests and
   /// before `Load`.
-  void TakeOver(ResourceSet* previous, bool keepCached);
+  void TakeOver(ResourceSet* previous, bool includeCached);
   /// Releases and removes all resources.
   void Release();
 
@@ -51,15 +51,15 @@ class ResourceSet : public IResources, public IResourceRequests {
   };
 
   void RequestResource(const KeyParts& keyParts, const Maker& make) override;
-  void SetTypeCapacity(std::type_index loader, int count) override;
+  void SetCacheCapacity(std::type_index loader, int maxCachedResources) override;
   LoadableResourceBase* GetResource(const KeyParts& keyParts) override;
   void Touch(TypeCache& cache, const std::string& key);
 
   void LoadEntry(const std::string& key, Entry& entry);
   void HandleEntryLoaded(const std::string& key);
 
-  void MoveRequestedFrom(ResourceSet& previous);
-  void MoveCachedFrom(ResourceSet& previous);
+  void MoveRequestedResourcesFrom(ResourceSet& previous);
+  void MoveCachedResourcesFrom(ResourceSet& previous);
 
   std::map<std::string, Entry> entries;
   std::map<std::type_index, TypeCache> typeCaches;

@@ -27,10 +27,6 @@ PixelRange ExtendToBlocks(float relativeStart, float relativeLength, int sidePix
   return {blockStart, end - blockStart};
 }
 
-bool HasSize(const Rect& area) {
-  return area.width > 0 && area.height > 0;
-}
-
 }  // namespace
 
 /// Combines two visibilities of an image into one that covers both: the larger size on screen, and the
@@ -38,8 +34,8 @@ bool HasSize(const Rect& area) {
 ImageVisibility ImageVisibility::Unite(const ImageVisibility& other) const {
   const Vec2 largerSize{std::max(sizeOnScreen.x, other.sizeOnScreen.x),
                         std::max(sizeOnScreen.y, other.sizeOnScreen.y)};
-  if (!HasSize(area)) return {largerSize, other.area};
-  if (!HasSize(other.area)) return {largerSize, area};
+  if (area.IsEmpty()) return {largerSize, other.area};
+  if (other.area.IsEmpty()) return {largerSize, area};
   return {largerSize, area.Unite(other.area)};
 }
 

@@ -64,12 +64,12 @@ class Media {
   /// Limits the total memory of all images.
   MemoryBudget imageMemory{std::size_t{1} << 30};
 
-  /// Processes the bytes of a file, or no value if the file can't be read. Returns false if it can't use
-  /// them.
+  /// Processes the content of a file. The argument has no value if the file can't be read. Returns false if
+  /// the content is unusable.
   using FileJob = std::function<bool(std::optional<Bytes>)>;
-  /// Reads a file and calls `job` with its bytes on a worker thread. Then calls `onDone` on the main thread.
-  /// If `job` can't use the bytes and the cached file is damaged, the file is downloaded and passed to `job`
-  /// again.
+  /// Reads a file and calls `job` with its content on a worker thread. Then calls `onDone` on the main
+  /// thread. If `job` returns false and the cached file is damaged, the file is downloaded and passed to
+  /// `job` again.
   void ProcessFile(ResourceProvider& fileProvider, const std::string& name, FileJob job,
                    std::function<void()> onDone);
 

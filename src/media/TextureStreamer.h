@@ -15,7 +15,7 @@ namespace Plotvane {
 class Media;
 
 /// Texture streaming: loads images no larger than they appear on screen, and without their invisible areas,
-/// to save memory. `ExpectVisible` must be called before an image is loaded; otherwise it's loaded as a
+/// to save memory. `AnnounceVisibility` must be called before an image is loaded; otherwise it's loaded as a
 /// whole.
 class TextureStreamer {
  public:
@@ -23,11 +23,11 @@ class TextureStreamer {
 
   /// Extends the area and the size at which the image is expected to be visible. If the loaded texture isn't
   /// sufficient, reloads the image in the background and then replaces the texture's pixels.
-  void ExpectVisible(const std::string& path, const ImageVisibility& visibility);
+  void AnnounceVisibility(const std::string& path, const ImageVisibility& visibility);
   /// Whether the texture contains the whole area that is expected to be visible, at any resolution.
-  bool HasExpectedPart(const Texture& texture) const;
+  bool HasExpectedArea(const Texture& texture) const;
   /// Calls `onLoaded` when the texture contains the expected area, or when that can't be loaded.
-  void LoadExpectedPart(const TexturePtr& texture, std::function<void()> onLoaded);
+  void LoadExpectedPixels(const TexturePtr& texture, std::function<void()> onLoaded);
   /// Call this before the image is drawn, with its current visibility. Prefetches areas that may become
   /// visible soon. Returns whether the image can be drawn now. If not, call `LoadFullImage` first.
   bool PrepareToDraw(const TexturePtr& texture, const ImageVisibility& visibility);
@@ -48,7 +48,8 @@ class TextureStreamer {
     bool isLoading = false;
     /// Called when loading has finished, also after an error.
     std::vector<std::function<void()>> callbacks;
-    /// Whether the last attempt to load the expected pixels has failed. The next `ExpectVisible` tries again.
+    /// Whether the last attempt to load the expected pixels has failed. The next `AnnounceVisibility` tries
+    /// again.
     bool hasFailed = false;
     /// Whether `LoadFullImage` couldn't load the image immediately, for example because it must be downloaded
     /// again. Missing areas are then loaded in the background.
@@ -63,8 +64,10 @@ class TextureStreamer {
 
   /// Returns null if the image has no entry in `images`.
   StreamedImage* FindImage(const std::string& path);
+  /// Returns the entry of the image in `images`, which is created if necessary.
   StreamedImage& ExtendExpectedVisibility(const std::string& path, const ImageVisibility& visibility);
-  /// Reloads the image in the background if its texture lacks expected pixels.
+  /// Reloads the image in the background if its texture has a smaller area or a lower resolution than
+  /// expected.
   void LoadMissingPixels(const std::string& path);
   void ReloadTexture(const std::string& path, const TexturePtr& texture,
                      const ImageVisibility& expectedVisibility);

@@ -14,12 +14,12 @@ namespace {
 using EventContext = CommandEffects::EventContext;
 using Commands::Audio::PlayCommand;
 
-/// In seconds. Shorter fades are skipped.
-constexpr float MinFadeTime = 0.05f;
+/// Shorter fades are skipped.
+constexpr float MinFadeSeconds = 0.05f;
 
 /// Whether the fade is so short that it is skipped. Also true for NaN.
-bool IsInstant(float fadeTime) {
-  return !(fadeTime >= MinFadeTime);
+bool IsInstant(float fadeSeconds) {
+  return !(fadeSeconds >= MinFadeSeconds);
 }
 
 /// Whether the command plays its clip in a loop.
@@ -35,7 +35,7 @@ AudioClip::Pointer GetClip(const PlayCommand& command, const EventContext& conte
 void PlayOnce(AudioSource& source, const PlayCommand& command, const EventContext& context) {
   const AudioClip::Pointer clip = GetClip(command, context);
   // After a jump, sounds that would have ended by now must not play.
-  if (clip && clip->Length() > context.late) source.PlayOnce(clip);
+  if (clip && clip->LengthInSeconds() > context.late) source.PlayOnce(clip);
 }
 
 }  // namespace
@@ -49,23 +49,24 @@ Audio::Audio(Engine& engine, Media& media)
       voices(media.mixer) {
   using namespace Commands::Audio;
   using enum CommandEffects::RunPolicy;
-  effects.OnCommand<PlayAmbient>(Always, [this](const PlayAmbient& command, const EventContext& context) {
-    ambient.Play(GetClip(command, context), command.fadeTime);
-  });
-  effects.OnCommand<PlayBGM>(Always, [this](const PlayBGM& command, const EventContext& context) {
+  effects.RegisterEffect<PlayAmbient>(Always,
+                                      [this](const PlayAmbient& command, const EventContext& context) {
+                                        ambient.Play(GetClip(command, context), command.fadeTime);
+                                      });
+  effects.RegisterEffect<PlayBGM>(Always, [this](const PlayBGM& command, const EventContext& context) {
     music.Play(GetClip(command, context), command.fadeTime);
   });
-  effects.OnCommand<StopAmbient>(Always,
-                                 [this](const StopAmbient& command) { ambient.Stop(command.fadeTime); });
-  effects.OnCommand<StopBGM>(Always, [this](const StopBGM& command) { music.Stop(command.fadeTime); });
-  effects.OnCommand<PlaySFX>(OncePerState, [this](const PlaySFX& command, const EventContext& context) {
+  effects.RegisterEffect<StopAmbient>(Always,
+                                      [this](const StopAmbient& command) { ambient.Stop(command.fadeTime); });
+  effects.RegisterEffect<StopBGM>(Always, [this](const StopBGM& command) { music.Stop(command.fadeTime); });
+  effects.RegisterEffect<PlaySFX>(OncePerState, [this](const PlaySFX& command, const EventContext& context) {
     PlayOnce(sounds, command, context);
   });
-  effects.OnCommand<PlayVoice>(OncePerState, [this](const PlayVoice& command, const EventContext& context) {
-    PlayOnce(voices, command, context);
-  });
-  effects.OnCommand<StopAllSFX>(OncePerState, [this](const StopAllSFX&) { sounds.Stop(); });
-  effects.OnCommand<StopAllVoices>(OncePerState, [this](const StopAllVoices&) { voices.Stop(); });
+  effects.RegisterEffect<PlayVoice>(
+      OncePerState,
+      [this](const PlayVoice& command, const EventContext& context) { PlayOnce(voices, command, context); });
+  effects.RegisterEffect<StopAllSFX>(OncePerState, [this](const StopAllSFX&) { sounds.Stop(); });
+  effects.RegisterEffect<StopAllVoices>(OncePerState, [this](const StopAllVoices&) { voices.Stop(); });
 }
 
 void Audio::SetActive(bool active) {
@@ -99,8 +100,8 @@ void Audio::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
 
 void Audio::UpdateModule(CommandTimeline&, float /*seconds*/) {
   // Use the frame time instead of the story's clock: fades continue while the clock is stopped.
-  ambient.Update(engine.Frame().seconds);
-  music.Update(engine.Frame().seconds);
+  ambient.Update(engine.CurrentInput().seconds);
+  music.Update(engine.CurrentInput().seconds);
 }
 
 void Audio::ApplyPlaybackSettings(const PlaybackSettings& settings) {
@@ -119,62 +120,62 @@ void Audio::Reset() {
   voices.Stop();
 }
 
-void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeTime) {
+void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
   // Fading out the current clip and fading in the new one take half of the time each.
-  const float halfFadeTime = fadeTime / 2;
-  if (!clip) return Stop(halfFadeTime);
-  EndFade();
+  const float halfFadeSeconds = fadeSeconds / 2;
+  if (!clip) return Stop(halfFadeSeconds);
+  StopFade();
   stopsAtNextUpdate = false;
   if (clip->Name() == ClipName()) {
-    ContinueClip(std::move(clip), fadeTime);
-  } else if (IsInstant(fadeTime)) {
+    ContinueClip(std::move(clip), fadeSeconds);
+  } else if (IsInstant(fadeSeconds)) {
     StartClip(std::move(clip));
-    SetLevel(1);
+    SetLoudness(1);
   } else if (isPlaying) {
     // The new clip starts when the current one has faded out.
-    StartFade(Fade::Out, halfFadeTime);
+    StartFade(Fade::Out, halfFadeSeconds);
     nextClip = std::move(clip);
   } else {
     StartClip(std::move(clip));
-    SetLevel(0);
-    StartFade(Fade::In, halfFadeTime);
+    SetLoudness(0);
+    StartFade(Fade::In, halfFadeSeconds);
   }
 }
 
 // Continues the current clip. `clip` has the same name, but may be a copy: the next state of the story can
 // load the file again.
-void Audio::FadingChannel::ContinueClip(AudioClip::Pointer clip, float fadeTime) {
+void Audio::FadingChannel::ContinueClip(AudioClip::Pointer clip, float fadeSeconds) {
   const bool isCopy = clip != source.Clip();
   if (isCopy) {
-    const std::int64_t position = source.Position();
+    const std::int64_t position = source.PositionInFrames();
     source.SetClip(std::move(clip));
     source.SetPosition(position);
   }
   if (isCopy || !isPlaying) source.Play();
   isPlaying = true;
-  // An interrupted fade may have left the clip at a lower level.
-  if (level >= 1) return;
-  if (IsInstant(fadeTime)) {
-    SetLevel(1);
+  // An interrupted fade may have left the clip quieter.
+  if (loudness >= 1) return;
+  if (IsInstant(fadeSeconds)) {
+    SetLoudness(1);
   } else {
-    StartFade(Fade::In, fadeTime);
+    StartFade(Fade::In, fadeSeconds);
   }
 }
 
-void Audio::FadingChannel::Stop(float fadeTime) {
+void Audio::FadingChannel::Stop(float fadeSeconds) {
   stopsAtNextUpdate = false;
-  EndFade();
-  if (IsInstant(fadeTime)) {
+  StopFade();
+  if (IsInstant(fadeSeconds)) {
     RemoveClip();
   } else {
-    StartFade(Fade::Out, fadeTime);
+    StartFade(Fade::Out, fadeSeconds);
   }
 }
 
 void Audio::FadingChannel::OnStateStart() {
   const bool isFadingToSilence = fade == Fade::Out && !nextClip;
   if (isFadingToSilence) return;
-  EndFade();
+  StopFade();
   stopsAtNextUpdate = isPlaying;
 }
 
@@ -187,21 +188,21 @@ void Audio::FadingChannel::Update(float seconds) {
     stopsAtNextUpdate = false;
   }
 
-  const bool isFadedOut = fade == Fade::Out && level <= 0;
-  const bool isFadedIn = fade == Fade::In && level >= 1;
+  const bool isFadedOut = fade == Fade::Out && loudness <= 0;
+  const bool isFadedIn = fade == Fade::In && loudness >= 1;
   if (isFadedOut) FinishFadeOut();  // may start to fade in the next clip
-  if (isFadedIn) EndFade();
+  if (isFadedIn) StopFade();
 
   if (fade == Fade::Out) {
-    SetLevel(level - seconds / fadeDuration);
+    SetLoudness(loudness - seconds / fadeDuration);
   } else if (fade == Fade::In) {
-    SetLevel(level + seconds / fadeDuration);
+    SetLoudness(loudness + seconds / fadeDuration);
   }
 }
 
 void Audio::FadingChannel::FinishFadeOut() {
   RemoveClip();
-  if (!nextClip) return EndFade();
+  if (!nextClip) return StopFade();
   StartClip(std::move(nextClip));
   StartFade(Fade::In, fadeDuration);
 }
@@ -217,9 +218,9 @@ void Audio::FadingChannel::StartFade(Fade newFade, float duration) {
   nextClip.reset();
 }
 
-void Audio::FadingChannel::SetLevel(float newLevel) {
-  level = std::clamp(newLevel, 0.0f, 1.0f);
-  source.SetVolume(level * level * level);
+void Audio::FadingChannel::SetLoudness(float newLoudness) {
+  loudness = std::clamp(newLoudness, 0.0f, 1.0f);
+  source.SetVolume(loudness * loudness * loudness);
 }
 
 void Audio::FadingChannel::StartClip(AudioClip::Pointer clip) {

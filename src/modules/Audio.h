@@ -35,10 +35,10 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     explicit FadingChannel(AudioMixer& mixer) : source(mixer) { source.SetLoop(true); }
 
     /// Plays a clip. If a clip of the same name is already playing, it continues. If another clip is playing,
-    /// that one fades out first and the new one fades in afterwards, each in half of `fadeTime`. If `clip` is
-    /// null, the current clip only fades out.
-    void Play(AudioClip::Pointer clip, float fadeTime);
-    void Stop(float fadeTime);
+    /// that one fades out first and the new one fades in afterwards, each in half of `fadeSeconds`. If `clip`
+    /// is null, the current clip only fades out.
+    void Play(AudioClip::Pointer clip, float fadeSeconds);
+    void Stop(float fadeSeconds);
     /// Must be called when a state of the story starts. Stops the clip at the next `Update`, unless the state
     /// plays it again before then. If the clip is already fading out to silence, the fade continues instead.
     void OnStateStart();
@@ -51,23 +51,23 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
    private:
     enum class Fade { None, In, Out };
 
-    void ContinueClip(AudioClip::Pointer clip, float fadeTime);
+    void ContinueClip(AudioClip::Pointer clip, float fadeSeconds);
     void StartClip(AudioClip::Pointer clip);
     void RemoveClip();
     /// Replaces the current fade. Discards the clip that was to follow it.
     void StartFade(Fade newFade, float duration);
-    void EndFade() { StartFade(Fade::None, 0); }
+    void StopFade() { StartFade(Fade::None, 0); }
     /// Removes the faded clip and starts the next one, if any.
     void FinishFadeOut();
-    void SetLevel(float newLevel);
+    void SetLoudness(float newLoudness);
 
     AudioSource source;
     Fade fade = Fade::None;
     float fadeDuration = 0;
     /// Starts when the current clip has faded out.
     AudioClip::Pointer nextClip;
-    /// Perceived loudness from 0 to 1. The volume is its cube, so that fades sound even.
-    float level = 1;
+    /// As perceived, from 0 to 1. The volume is its cube, so that fades sound even.
+    float loudness = 1;
     bool isPlaying = false;
     /// Set when a state of the story starts. Reset if the state plays the same clip before the next `Update`:
     /// the clip then continues.

@@ -10,13 +10,12 @@ void AutoMode::SetSpeed(float speed) {
   secondsPerCodeUnit = 0.05f - 0.04f * speed;
 }
 
-void AutoMode::StartTimer(std::size_t length) {
-  secondsLeft = std::max(minSeconds, secondsPerCodeUnit * static_cast<float>(length));
+void AutoMode::StartTimer(std::size_t textLength) {
+  secondsLeft = std::max(minSeconds, secondsPerCodeUnit * static_cast<float>(textLength));
 }
 
-bool AutoMode::UpdateTimer(float seconds) {
+void AutoMode::AdvanceTimer(float seconds) {
   if (secondsLeft > 0) secondsLeft -= seconds;
-  return secondsLeft <= 0;
 }
 
 bool AutoMode::Interrupt() {
@@ -26,7 +25,7 @@ bool AutoMode::Interrupt() {
   return true;
 }
 
-bool AutoMode::Resume() {
+bool AutoMode::ResumeIfInterrupted() {
   // The setting may have changed since the interruption.
   const bool resumes = willResume && !staysOffAfterChoice;
   willResume = false;

@@ -18,15 +18,17 @@ class AutoMode {
 
   /// `speed` goes from 0 (slow) to 1 (fast).
   void SetSpeed(float speed);
-  /// Starts the timer for a new text. `length` is in UTF-16 code units.
-  void StartTimer(std::size_t length);
-  /// Must be called once per frame. Returns true when the text has been shown long enough.
-  bool UpdateTimer(float seconds);
+  /// Starts the timer for a new text. `textLength` is in UTF-16 code units.
+  void StartTimer(std::size_t textLength);
+  /// Must be called once per frame.
+  void AdvanceTimer(float seconds);
+  /// Whether the text has been shown long enough.
+  bool HasTimerExpired() const { return secondsLeft <= 0; }
 
   /// Call when a choice or a pop-up appears. Returns false if auto mode was already off.
   bool Interrupt();
   /// Call when the player has answered. Returns true if this turns auto mode on again.
-  bool Resume();
+  bool ResumeIfInterrupted();
 
  private:
   bool isOn = false;

@@ -82,7 +82,7 @@ bool BacklogRecorder::IsNewText(const CommandTimeline& timeline, const TextPtr& 
   // Stories repeat a text with typing disabled to change its appearance.
   const bool onlyChangesAppearance = command->disableTyping && command->text == lastText;
   if (onlyChangesAppearance) return false;
-  // A part of the story can repeat until the player taps.
+  // A part of the story can repeat until the player taps. Record its texts only once.
   return !recordedSinceInput.contains(command);
 }
 

@@ -12,22 +12,24 @@ namespace UI = Commands::UI;
 Content::Content(Engine& engine) : engine(engine) {
   SetListener(nullptr);  // installs a listener that does nothing
   using enum CommandEffects::RunPolicy;
-  effects.OnCommand<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); });
-  effects.OnCommand<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { hasText = false; });
-  effects.OnCommand<Option>(UnlessFastForwarding, [this](const Option& option) { AddOption(option); });
-  effects.OnPrepare<UI::Popup>(
-      [this](CommandTimeline& timeline, const auto& popup, IResources&) { PreparePopup(timeline, popup); });
-  effects.OnSegmentEnd<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
-  effects.OnSegmentEnd<UI::PopupYesNo>([this](const UI::PopupYesNo& question) { ShowYesNoDialog(question); });
-  effects.OnSegmentEnd<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
+  effects.RegisterEffect<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); });
+  effects.RegisterEffect<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { hasText = false; });
+  effects.RegisterEffect<Option>(UnlessFastForwarding, [this](const Option& option) { AddOption(option); });
+  effects.RegisterEntryBuilder<UI::Popup>([this](CommandTimeline& timeline, const auto& popup, IResources&) {
+    AddPopupToTimeline(timeline, popup);
+  });
+  effects.RegisterSegmentEnd<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
+  effects.RegisterSegmentEnd<UI::PopupYesNo>(
+      [this](const UI::PopupYesNo& question) { ShowYesNoDialog(question); });
+  effects.RegisterSegmentEnd<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
     SetAutoMode(false);
     listener->OnChapterEnd(end.id);
   });
-  effects.OnSegmentEnd<UI::JumpToChapter>([this](const UI::JumpToChapter& jump) {
+  effects.RegisterSegmentEnd<UI::JumpToChapter>([this](const UI::JumpToChapter& jump) {
     SetAutoMode(false);
     listener->OnJumpToChapter(jump.id, jump.chapterId);
   });
-  effects.OnSegmentEnd<UI::EpisodeEnd>([this](const UI::EpisodeEnd& end) {
+  effects.RegisterSegmentEnd<UI::EpisodeEnd>([this](const UI::EpisodeEnd& end) {
     SetAutoMode(false);
     listener->OnEpisodeEnd(end.id);
   });
@@ -63,7 +65,7 @@ void Content::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
   isPausedByPlayer = false;
   waitTarget.reset();
   pendingTarget.reset();
-  // The next update hides the text box, unless the new state shows a text before.
+  // The next update hides the text box, unless the new state has shown a text by then.
   hasText = false;
   currentText.reset();
   shownSpeaker.clear();
@@ -142,14 +144,14 @@ void Content::SelectOption(const Option& option) {
     hasOptions = false;
     uiHost->ClearQuestions();
   }
-  JumpWhenPlaying(target);
+  JumpOncePlaying(target);
   ResumeAutoMode();
 }
 
 // --- Pop-ups
 
 // Adds the timeline entries of a pop-up.
-void Content::PreparePopup(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
+void Content::AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
   InterruptAutoMode();
   const std::string nextId = Command::NewId();
   timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, nextId](float) {
@@ -165,7 +167,7 @@ void Content::ShowPopup(const UI::Popup& popup, const std::string& nextId) {
   ++openPopups;
   uiHost->ShowMessage(popup.title, popup.text, [this, nextId] {
     --openPopups;
-    JumpWhenPlaying(nextId);
+    JumpOncePlaying(nextId);
     if (!hasOptions) ResumeAutoMode();
   });
 }
@@ -182,14 +184,14 @@ void Content::HandleYesNoAnswer(const Engine::Target& nextId) {
   --openPopups;
   if (!nextId || nextId->empty()) return;
   listener->OnYesNoAnswer(*nextId);
-  JumpWhenPlaying(*nextId);
+  JumpOncePlaying(*nextId);
 }
 
-void Content::JumpWhenPlaying(const std::string& commandId) {
+void Content::JumpOncePlaying(const std::string& target) {
   if (engine.IsPlaying()) {
-    engine.Jump(commandId);
+    engine.Jump(target);
   } else {
-    pendingTarget = commandId;
+    pendingTarget = target;
   }
 }
 
@@ -207,14 +209,14 @@ void Content::InterruptAutoMode() {
 }
 
 void Content::ResumeAutoMode() {
-  const bool hasResumed = autoMode.Resume();
+  const bool hasResumed = autoMode.ResumeIfInterrupted();
   if (hasResumed && uiHost) uiHost->SetAutoIcon(true);
 }
 
-void Content::ApplyTextSettings(bool isOn, bool stopAutoOnTap, bool keepAutoOffAfterChoice) {
-  SetAutoMode(isOn);
-  autoMode.stopsOnTap = stopAutoOnTap;
-  autoMode.staysOffAfterChoice = keepAutoOffAfterChoice;
+void Content::ApplyTextSettings(bool isAutoModeOn, bool autoStopsOnTap, bool autoStaysOffAfterChoice) {
+  SetAutoMode(isAutoModeOn);
+  autoMode.stopsOnTap = autoStopsOnTap;
+  autoMode.staysOffAfterChoice = autoStaysOffAfterChoice;
 }
 
 void Content::ApplyPlaybackSettings(const PlaybackSettings& settings) {

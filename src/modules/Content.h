@@ -56,7 +56,7 @@ class Content : public Engine::Module,
   void SetVisible(bool visible) override;
 
   void ApplyPlaybackSettings(const PlaybackSettings& settings) override;
-  void ApplyTextSettings(bool isOn, bool stopAutoOnTap, bool keepAutoOffAfterChoice) override;
+  void ApplyTextSettings(bool isAutoModeOn, bool autoStopsOnTap, bool autoStaysOffAfterChoice) override;
   void OnVariablesChanged(const Engine::Variables& variables) override;
   bool IsBlockingInput() override;
   bool OnInput(int x, int y, int screenWidth, int screenHeight) override;
@@ -73,14 +73,14 @@ class Content : public Engine::Module,
   /// Shows an option if its condition is true.
   void AddOption(const Option& option);
   void SelectOption(const Option& option);
-  void PreparePopup(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
+  void AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
   /// `nextId`: where the story continues when the player closes the pop-up.
   void ShowPopup(const Commands::UI::Popup& popup, const std::string& nextId);
   void ShowYesNoDialog(const Commands::UI::PopupYesNo& question);
   void HandleYesNoAnswer(const Engine::Target& nextId);
   void CloseOptionsAndDialogs();
   /// Jumps to a command or state immediately or, if the engine isn't playing, as soon as it is.
-  void JumpWhenPlaying(const std::string& target);
+  void JumpOncePlaying(const std::string& target);
   void JumpToPendingTarget();
 
   // Functions for player input and for the update in each frame
@@ -91,8 +91,8 @@ class Content : public Engine::Module,
   bool IsDecisionPending() const;
   void SetPaused(bool paused);
   void UpdateTextBox();
-  void UpdateReadyIcon(bool isReady);
-  void UpdateAutoMode(bool isReady);
+  void UpdateReadyIcon(bool isWaitingForPlayer);
+  void UpdateAutoMode(bool isWaitingForPlayer);
 
   void InterruptAutoMode();
   void ResumeAutoMode();
@@ -122,8 +122,8 @@ class Content : public Engine::Module,
   std::string shownSpeaker;
   std::string shownText;
 
-  /// Id of the command or state at which a tap continues the story. Without a value if only something else
-  /// can continue it, such as a choice or a clickable object.
+  /// Id of the command or state at which a tap continues the story. No value if a tap can't continue it, for
+  /// example because the player must choose an option or tap an object.
   std::optional<std::string> waitTarget;
   /// Timeline segment of the wait. The wait is over when a jump leaves the segment.
   std::size_t waitSegment = 0;
@@ -144,13 +144,13 @@ class Content::IUiHost {
   virtual void SetBackgroundAlpha(float alpha) = 0;
   virtual void CompleteTyping() = 0;
   virtual bool IsTypingDone() = 0;
-  virtual void SetAutoIcon(bool on) = 0;
+  virtual void SetAutoIcon(bool isAutoModeOn) = 0;
   /// Shows or hides the icon for "tap to continue".
   virtual void SetReadyIcon(bool visible) = 0;
   /// Removes all options.
   virtual void ClearQuestions() = 0;
   /// Adds an option to the current choice.
-  virtual void AddQuestion(const std::string& text, const std::string& purchaseID, Action onChoice) = 0;
+  virtual void AddQuestion(const std::string& optionText, const std::string& purchaseID, Action onChoice) = 0;
   /// Closes all dialogs without calling their actions.
   virtual void CloseDialogs() = 0;
   virtual void ShowMessage(const std::string& title, const std::string& text, Action onClose) = 0;

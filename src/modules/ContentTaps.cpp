@@ -40,8 +40,8 @@ bool Content::AdvanceStory() {
   if (engine.IsPreparing()) return false;
   if (isPausedByPlayer) {
     SetPaused(false);
-    // If options or a pop-up are open, the tap only ends the pause. Otherwise, it may also activate an object
-    // in the scene.
+    // The tap resumes the story that the player has paused. If options or a pop-up are open, it does nothing
+    // else. Otherwise, it may also activate an object in the scene.
     return IsDecisionPending();
   }
   if (!engine.IsPlaying() || hasOptions || openPopups > 0) return false;
@@ -79,10 +79,10 @@ void Content::UpdateModule(CommandTimeline& timeline, float) {
   if (pendingTarget && engine.IsPlaying()) return JumpToPendingTarget();
 
   const bool isTypingDone = !uiHost || uiHost->IsTypingDone();
-  const bool isReady = isTypingDone && timeline.GetRemaining() < MaxRemainingSeconds;
-  UpdateReadyIcon(isReady);
-  UpdateAutoMode(isReady);
-  if (isPausedByPlayer && engine.Frame().backPressed) SetPaused(false);
+  const bool isWaitingForPlayer = isTypingDone && timeline.GetRemaining() < MaxRemainingSeconds;
+  UpdateReadyIcon(isWaitingForPlayer);
+  UpdateAutoMode(isWaitingForPlayer);
+  if (isPausedByPlayer && engine.CurrentInput().backPressed) SetPaused(false);
 }
 
 void Content::JumpToPendingTarget() {
@@ -98,18 +98,18 @@ void Content::UpdateTextBox() {
   if (uiHost) uiHost->SetTextBoxVisible(isVisible);
 }
 
-void Content::UpdateReadyIcon(bool isReady) {
-  if (!uiHost || isReadyIconVisible == isReady) return;
-  isReadyIconVisible = isReady;
-  uiHost->SetReadyIcon(isReady);
+void Content::UpdateReadyIcon(bool isWaitingForPlayer) {
+  if (!uiHost || isReadyIconVisible == isWaitingForPlayer) return;
+  isReadyIconVisible = isWaitingForPlayer;
+  uiHost->SetReadyIcon(isWaitingForPlayer);
 }
 
-// In auto mode, continues the story when the current text has been shown long enough. `isReady`: whether the
-// text and the scene are complete.
-void Content::UpdateAutoMode(bool isReady) {
+// In auto mode, continues the story when the current text has been shown long enough. `isWaitingForPlayer`:
+// whether the text and the scene are complete.
+void Content::UpdateAutoMode(bool isWaitingForPlayer) {
   if (!autoMode.IsOn() || engine.IsPaused()) return;
-  const bool hasTimePassed = autoMode.UpdateTimer(engine.Frame().seconds);
-  if (hasTimePassed && isReady) AdvanceStory();
+  autoMode.AdvanceTimer(engine.CurrentInput().seconds);
+  if (autoMode.HasTimerExpired() && isWaitingForPlayer) AdvanceStory();
 }
 
 }  // namespace Plotvane

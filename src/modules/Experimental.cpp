@@ -6,10 +6,10 @@ namespace Plotvane {
 
 Experimental::Experimental() {
   using Commands::Experimental::TextBoxLeftMargin;
-  effects.OnCommand<TextBoxLeftMargin>(CommandEffects::RunPolicy::Always,
-                                       [this](const TextBoxLeftMargin& margin) {
-                                         if (moveTextBox) moveTextBox(margin.value);
-                                       });
+  effects.RegisterEffect<TextBoxLeftMargin>(CommandEffects::RunPolicy::Always,
+                                            [this](const TextBoxLeftMargin& margin) {
+                                              if (moveTextBox) moveTextBox(margin.value);
+                                            });
 }
 
 }  // namespace Plotvane

@@ -18,12 +18,12 @@ void AssignUnlessPaused(Engine& engine, const Expression& assignment) {
 }  // namespace
 
 General::General(Engine& engine) {
-  effects.OnSegmentEnd<Jump>([&engine](const Jump& jump) { JumpUnlessPaused(engine, jump.nextID); });
-  effects.OnSegmentEnd<Condition>([&engine](const Condition& command) {
+  effects.RegisterSegmentEnd<Jump>([&engine](const Jump& jump) { JumpUnlessPaused(engine, jump.nextID); });
+  effects.RegisterSegmentEnd<Condition>([&engine](const Condition& command) {
     const bool isTrue = engine.CheckCondition(command.condition);
     JumpUnlessPaused(engine, isTrue ? command.nextID : command.elseID);
   });
-  effects.OnCommand<Expression>(
+  effects.RegisterEffect<Expression>(
       CommandEffects::RunPolicy::UnlessSkipped,
       [&engine](const Expression& assignment) { AssignUnlessPaused(engine, assignment); });
 }

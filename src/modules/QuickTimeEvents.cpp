@@ -9,9 +9,9 @@ using CountCommand = Commands::QTE::Count;
 using RhythmCommand = RhythmGame::RhythmCommand;
 
 QuickTimeEvents::QuickTimeEvents(Engine& engine, Media& media) : engine(engine), media(media) {
-  effects.OnSegmentEnd<CountCommand>(
+  effects.RegisterSegmentEnd<CountCommand>(
       [this](const CountCommand& command) { StartGame(command, CountGame(command)); });
-  effects.OnSegmentEnd<RhythmCommand>(
+  effects.RegisterSegmentEnd<RhythmCommand>(
       [this](const RhythmCommand& command, const CommandEffects::EventContext& context) {
         StartGame(command, RhythmGame(command, context.resources));
       });
@@ -39,7 +39,7 @@ void QuickTimeEvents::OnStateStart(CommandTimeline&, const CommandList&, IResour
 }
 
 void QuickTimeEvents::UpdateModule(CommandTimeline&, float seconds) {
-  const FrameInput& frame = engine.Frame();
+  const FrameInput& frame = engine.CurrentInput();
   const bool isPressed = (frame.pointerPressed && frame.CursorWithinScreen()) || frame.spacePressed;
   if (auto* const countGame = std::get_if<CountGame>(&currentGame)) {
     UpdateGame(*countGame, seconds, isPressed);
@@ -60,7 +60,7 @@ void QuickTimeEvents::FinishGame(bool hasSucceeded) {
   currentGame.emplace<std::monostate>();
   // Copy the target: the jump may start another game, which overwrites the members.
   const Engine::Target target = hasSucceeded ? successTarget : failTarget;
-  if (target) engine.JumpByDecision(target);
+  if (target) engine.ReportDecisionAndJump(target);
 }
 
 }  // namespace Plotvane

@@ -32,10 +32,10 @@ RhythmGame::RhythmGame(const RhythmCommand& newCommand, IResources& resources)
       command(newCommand),
       speed(PositiveOr(command.speed, width / DefaultCrossingSeconds)) {
   // Picture frames move to the left. The first one starts just beyond the right end of the track.
-  float x = width + FrameWidth() / 2;
+  float x = width + PictureFrameWidth() / 2;
   for (const std::string& path : command.frames) {
     frames.push_back({resources.Get<Texture>({path}), x});
-    x += FrameSpacing * FrameWidth();
+    x += FrameSpacing * PictureFrameWidth();
   }
 }
 
@@ -57,8 +57,8 @@ void RhythmGame::HandlePress() {
   // The distance is negative if the center is already beyond the mark. Such a frame still covers the mark:
   // otherwise, `Update` would have marked it as failed.
   const float distanceToMark = next->x - markX;
-  const bool isOnMark = distanceToMark <= FrameWidth() / 2;
-  const bool isCloseToMark = distanceToMark <= FrameWidth() * 3 / 2;
+  const bool isOnMark = distanceToMark <= PictureFrameWidth() / 2;
+  const bool isCloseToMark = distanceToMark <= PictureFrameWidth() * 3 / 2;
   if (isOnMark) {
     next->outcome = Outcome::Passed;
   } else if (isCloseToMark) {
@@ -67,11 +67,11 @@ void RhythmGame::HandlePress() {
 }
 
 bool RhythmGame::HasMissedMark(const PictureFrame& frame) const {
-  return frame.x < markX - FrameWidth() / 2;
+  return frame.x < markX - PictureFrameWidth() / 2;
 }
 
 bool RhythmGame::IsFinished() const {
-  return frames.empty() || frames.back().x < -FrameWidth() / 2;
+  return frames.empty() || frames.back().x < -PictureFrameWidth() / 2;
 }
 
 bool RhythmGame::Succeeded() const {

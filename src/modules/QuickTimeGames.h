@@ -64,7 +64,7 @@ class RhythmGame {
 
  private:
   /// Frames are squares as high as the track.
-  float FrameWidth() const { return height; }
+  float PictureFrameWidth() const { return height; }
   void HandlePress();
   bool HasMissedMark(const PictureFrame& frame) const;
 

@@ -142,7 +142,7 @@ void BoneTouch::SimulateSpring(Bone& bone, float seconds) {
   }
 
   constexpr float MinMotion = 1e-4F, MaxMotion = 1e6F;
-  const float motion = bone.Motion();
+  const float motion = bone.TotalMotion();
   // Stop a bone that has almost come to rest, so that the character needn't be posed again.
   const bool isSwinging = motion > MinMotion;
   // Some settings make the simulation unstable: reset the bone before its values overflow.
@@ -158,7 +158,7 @@ void BoneTouch::SimulateSpringStep(Bone& bone) {
   bone.rotation += bone.angularVelocity;
 }
 
-float BoneTouch::Bone::Motion() const {
+float BoneTouch::Bone::TotalMotion() const {
   return std::abs(offset.x) + std::abs(offset.y) + std::abs(rotation) + std::abs(velocity.x) +
          std::abs(velocity.y) + std::abs(angularVelocity);
 }

@@ -68,11 +68,11 @@ class BoneTouch {
     std::int64_t id = 0;
     /// Whether the pointer went down in this frame.
     bool isNew = false;
-    /// In the coordinates of the armature. Without a value if it can't be computed.
+    /// In the coordinates of the armature. No value if it can't be computed.
     std::optional<Vec2> position;
   };
 
-  bool IsEmpty() const { return bones.empty(); }
+  bool HasBones() const { return !bones.empty(); }
   /// Moves the bones of the armature. `pointers`: all pointers that are down now. A bone is released when the
   /// pointer that drags it is no longer among them.
   void Update(float seconds, std::span<const Pointer> pointers, Armature& armature);
@@ -95,7 +95,7 @@ class BoneTouch {
     Vec2 pointerPosition;
 
     /// Sum of the absolute offsets and velocities: 0 if the bone is at rest in its animated position.
-    float Motion() const;
+    float TotalMotion() const;
     void ResetMotion();
   };
 

@@ -83,7 +83,8 @@ const DragonbonesTagsNode::Tag* DragonbonesTagsNode::FindTag(const std::string& 
   return nullptr;
 }
 
-// Selects the display of each slot whose name starts with a tag's key.
+// Applies the tags to the character: if the name of a slot starts with the key of a tag, the slot shows the
+// display that matches the values of the tag.
 void DragonbonesTagsNode::SetActive(bool value) {
   Node::SetActive(value);
   if (!value) return;

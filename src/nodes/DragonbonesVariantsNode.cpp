@@ -48,7 +48,7 @@ void DragonbonesVariantsNode::SetVariables(const ObjectVariables& variables) {
     character->SetSlotDisplay(slot, display ? *display : "");
   }
   if (const std::string* animation = FindMatchingName(description.animations, variables))
-    character->Animate(*animation, Node::PlayFromStart);
+    character->Play(*animation);
 }
 
 }  // namespace Plotvane::Scene2DNodes

@@ -14,7 +14,7 @@ class DragonbonesVariantsNode : public Node {
  public:
   /// A condition that is true if a variable has one of the values.
   struct Condition {
-    /// Negates the condition: true if the variable has none of the values or isn't set.
+    /// Whether the condition is negated. It is then true if the variable has none of the values or isn't set.
     bool negative = false;
     /// Name of the variable.
     std::string name;

@@ -28,8 +28,8 @@ Vec4 ApparentEdgeLengths(float perspectiveX, float perspectiveY) {
           1 - std::max(perspectiveY, 0.0F), 1 - std::max(perspectiveX, 0.0F)};
 }
 
-/// Whether the "Scrolling" shader must draw the image: because of its perspective, or because the texture is
-/// repeated too often.
+/// Whether the image needs the "Scrolling" shader, because it has a perspective or repeats the texture too
+/// often.
 bool NeedsScrollingShader(const ImageScrollNode::Description& description) {
   const bool hasPerspective = description.perspx != 0 || description.perspy != 0;
   return hasPerspective || std::abs(description.scalex) > MaxRepetitionsWithoutShader ||

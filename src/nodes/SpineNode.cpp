@@ -23,7 +23,7 @@ std::unique_ptr<Node> CreateNode(const SpineNode::Description& description, cons
   if (!character) return nullptr;
   auto node = std::make_unique<SpineNode>(context.services.engine, std::move(character));
   if (!description.skin.empty()) node->SetSkin(description.skin);
-  node->Animate(description.animation, Node::PlayFromStart);
+  node->Play(description.animation);
   return context.PutOnLayer(description.layer, std::move(node));
 }
 
@@ -107,7 +107,7 @@ void SpineNode::ApplyLayerColor(const SceneLayer&, const Tint& tint) {
 std::optional<Rect> SpineNode::GetBounds() const {
   const std::optional<Rect> bounds = mesh.Bounds();
   if (!bounds) return std::nullopt;
-  return parent->ToWorld(*layer).Bounds(*bounds);
+  return parent->ToWorld(*layer).TransformedBounds(*bounds);
 }
 
 bool SpineNode::HitTest(Vec2 point) {
@@ -117,7 +117,7 @@ bool SpineNode::HitTest(Vec2 point) {
 
 void SpineNode::UpdateVisibility(bool isVisible) {
   Node::UpdateVisibility(isVisible);
-  if (isVisible) Advance(engine.Frame().seconds);
+  if (isVisible) Advance(engine.CurrentInput().seconds);
 }
 
 void SpineNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {

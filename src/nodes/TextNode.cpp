@@ -34,7 +34,7 @@ Image DrawText(const TextLayout& layout, const Font& font, float pixelSize) {
               .generateMipmaps = true};
   image.pixels.resize(static_cast<std::size_t>(image.width) * image.height);
   for (const TextLayout::Glyph& glyph : layout.glyphs) {
-    const GlyphBitmap bitmap = font.Draw(glyph.glyph, {.pixelSize = pixelSize});
+    const GlyphBitmap bitmap = font.Rasterize(glyph.glyph, {.pixelSize = pixelSize});
     const int left = static_cast<int>(std::lround(glyph.x)) + bitmap.left;
     const int bottom = image.height + static_cast<int>(std::lround(glyph.y)) + bitmap.bottom;
     DrawGlyph(image, bitmap, left, bottom);
@@ -132,7 +132,7 @@ float TextNode::LeftEdge(float width) const {
 
 std::optional<Rect> TextNode::GetBounds() const {
   if (!texture) return {};
-  return parent->ToWorld(*layer).Bounds(Area());
+  return parent->ToWorld(*layer).TransformedBounds(Area());
 }
 
 bool TextNode::HitTest(Vec2 point) {

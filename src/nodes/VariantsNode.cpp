@@ -27,7 +27,7 @@ bool UpdateNode(const VariantsNode::Description& previous, const VariantsNode::D
   const auto updateVariant = [&](const auto& previousVariant, const auto& updatedVariant) {
     const auto& [previousValue, previousNode] = previousVariant;
     const auto& [updatedValue, updatedNode] = updatedVariant;
-    return previousValue == updatedValue && factories.UpdateChild(previousNode, updatedNode, node);
+    return previousValue == updatedValue && factories.TryUpdateChild(previousNode, updatedNode, node);
   };
   return previous.name == updated.name && std::ranges::equal(previous.values, updated.values, updateVariant);
 }

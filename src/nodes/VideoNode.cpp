@@ -42,8 +42,8 @@ VideoNode::VideoNode(Graphics& graphics, VideoPlayers& players, ResourceProvider
                      const Description& nodeDescription)
     : description(nodeDescription), material(graphics.FindShader("Picture")), files(files), player(players) {
   material.Set("_Color", Color{description.r, description.g, description.b, description.a});
-  // "_AlphaOffset" consists of the size of the half of the frame that contains the colors, and the offset
-  // from there to the half that contains the alpha. Both are fractions of the frame's size.
+  // One half of each frame contains the colors, the other half the alpha. "_AlphaOffset" contains the size of
+  // a half (x, y) and the offset from the colors to the alpha (z, w), as fractions of the frame's size.
   using SeparateAlpha = Description::SeparateAlpha;
   if (description.separateAlpha == SeparateAlpha::AlphaOnRight) {
     material.SetKeyword("SEPARATE_ALPHA");
@@ -108,7 +108,7 @@ void VideoNode::OnVisibilityChanged(bool visible) {
 
 std::optional<Rect> VideoNode::GetBounds() const {
   if (!texture) return {};
-  return parent->ToWorld(*layer).Bounds(area);
+  return parent->ToWorld(*layer).TransformedBounds(area);
 }
 
 bool VideoNode::HitTest(Vec2 point) {

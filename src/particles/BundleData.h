@@ -46,7 +46,8 @@ struct BundleData {
     }
   };
 
-  /// Shapes of the area in which an emitter creates particles. None is a single point.
+  /// The shape of the area in which an emitter creates particles. With `None`, it creates them at a single
+  /// point.
   enum class Shape { None, Box, Circle, Ring };
 
   struct Params {
@@ -153,8 +154,8 @@ struct BundleData {
     float scaleYStartMin = 0, scaleYStartMax = 0, scaleYEndMin = 0, scaleYEndMax = 0;
     Easing scaleYEase;
 
-    /// Whether the particle has children: emitters or sequences that start with it, follow it and end when it
-    /// dies.
+    /// Whether the particle has children: emitters or sequences that start at the same time as the particle,
+    /// move with it and end when it dies.
     bool useChilds = false;
     std::vector<Spawn> childs;
     bool useSpawns = false;
@@ -216,7 +217,7 @@ struct BundleData {
     float floorY = 0;
     float rotation = 0, autoRotation = 0;
     Settings particleSettings;
-    /// Emitters and sequences that start with this emitter and follow it.
+    /// Emitters and sequences that start at the same time as this emitter and move with it.
     std::vector<Spawn> childs;
 
     static constexpr auto Fields() {

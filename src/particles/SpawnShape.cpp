@@ -10,7 +10,7 @@ namespace {
 constexpr float Pi = std::numbers::pi_v<float>;
 /// Angles and radii below this value are treated as 0.
 constexpr float ZeroTolerance = 0.001F;
-/// An angle that differs from 360 degrees by less than this is treated as a full circle. In radians.
+/// Angles above 360 degrees minus this value are treated as a full circle. In radians.
 constexpr float FullCircleTolerance = 0.1F;
 
 }  // namespace
@@ -55,7 +55,7 @@ void SpawnShape::PlaceInBox(Particle& particle, const EffectInstance& emitter, R
 }
 
 void SpawnShape::PlaceInCircleOrRing(Particle& particle, const EffectInstance& emitter, Random& random) {
-  const float angle = emitter.rotation + ChooseAngle(random);
+  const float angle = emitter.rotation + ChooseDirectionInRadians(random);
   float distance = settings.params.radius;
   if (settings.type == BundleData::Shape::Circle)
     distance = distance > ZeroTolerance ? random.Between(0, distance) : 0;
@@ -65,7 +65,7 @@ void SpawnShape::PlaceInCircleOrRing(Particle& particle, const EffectInstance& e
 
 /// Returns the direction from the center to the next particle, relative to the emitter's rotation. It lies
 /// within an arc around the direction 0.
-float SpawnShape::ChooseAngle(Random& random) {
+float SpawnShape::ChooseDirectionInRadians(Random& random) {
   const float arcAngle = settings.params.angle;
   const bool isCircle = settings.type == BundleData::Shape::Circle;
   const bool isEvenlyDistributed = !isCircle && settings.params.uniform;

@@ -19,7 +19,7 @@ class SpawnShape {
  private:
   void PlaceInBox(Particle&, const EffectInstance& emitter, Random&) const;
   void PlaceInCircleOrRing(Particle&, const EffectInstance& emitter, Random&);
-  float ChooseAngle(Random&);
+  float ChooseDirectionInRadians(Random&);
 
   const BundleData::Core& settings;
   /// For particles that are distributed evenly over a ring: the angle of the next one, and the angle between

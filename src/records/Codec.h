@@ -35,9 +35,9 @@ void Write(Writer& out, const T& value);
 
 template <class T>
 void WritePairs(Writer& out, const Pairs<T>& pairs) {
-  out.Map(pairs.size());
+  out.BeginMap(pairs.size());
   for (const auto& [key, value] : pairs) {
-    out.Text(key);
+    out.WriteText(key);
     Write(out, value);
   }
 }
@@ -45,14 +45,14 @@ void WritePairs(Writer& out, const Pairs<T>& pairs) {
 template <KeyedRecord R>
 void WriteKeyedRecord(Writer& out, const R& record) {
   const std::size_t codeEntries = IsCommand<R> ? 1 : 0;
-  out.Map(codeEntries + CountMembers<R>());
+  out.BeginMap(codeEntries + CountMembers<R>());
   if constexpr (IsCommand<R>) {
-    out.Text("id");
-    out.Text(R::code);
+    out.WriteText("id");
+    out.WriteText(R::code);
   }
   if constexpr (HasFields<R>) {
     ForEachField<R>([&](const auto& field) {
-      out.Text(field.name);
+      out.WriteText(field.name);
       Write(out, record.*field.member);
     });
   }
@@ -62,26 +62,26 @@ void WriteKeyedRecord(Writer& out, const R& record) {
 template <class T>
 void Write(Writer& out, const T& value) {
   if constexpr (std::is_same_v<T, bool>) {
-    out.Bool(value);
+    out.WriteBool(value);
   } else if constexpr (std::is_same_v<T, std::int32_t> || std::is_enum_v<T>) {
-    out.Int(static_cast<std::int32_t>(value));
+    out.WriteInt(static_cast<std::int32_t>(value));
   } else if constexpr (std::is_same_v<T, std::string>) {
-    out.Text(value);
+    out.WriteText(value);
   } else if constexpr (IsOptional<T>) {
     if (value) {
       Write(out, *value);
     } else {
-      out.Nil();
+      out.WriteNil();
     }
   } else if constexpr (IsPairs<T>) {
     WritePairs(out, value);
   } else if constexpr (ArrayRecord<T>) {
-    out.Array(CountMembers<T>());
+    out.BeginArray(CountMembers<T>());
     ForEachMember<T>([&](auto member) { Write(out, value.*member); });
   } else if constexpr (KeyedRecord<T>) {
     WriteKeyedRecord(out, value);
   } else {
-    out.Array(value.size());
+    out.BeginArray(value.size());
     for (const auto& element : value) Write(out, element);
   }
 }
@@ -103,9 +103,9 @@ void ClearOptionalMembers(R& record) {
 template <class T>
 void ReadPairs(Reader& in, Pairs<T>& pairs) {
   std::unordered_set<std::string> keys;
-  const std::size_t count = in.Map();
+  const std::size_t count = in.ReadMapSize();
   for (std::size_t i = 0; i < count; ++i) {
-    const std::string key = SanitizeUtf8(in.Text());
+    const std::string key = SanitizeUtf8(in.ReadText());
     const bool isNew = keys.insert(key).second;
     if (!isNew) throw MessagePack::Error("duplicate key: " + key);
     Read(in, pairs.emplace_back(key, T()).second);
@@ -117,13 +117,13 @@ void ReadPairs(Reader& in, Pairs<T>& pairs) {
 template <ArrayRecord R>
 void ReadArrayRecord(Reader& in, R& record) {
   ClearOptionalMembers(record);
-  std::size_t elementsLeft = in.Array();
+  std::size_t elementsLeft = in.ReadArraySize();
   ForEachMember<R>([&](auto member) {
     if (elementsLeft == 0) return;
     --elementsLeft;
     Read(in, record.*member);
   });
-  for (; elementsLeft > 0; --elementsLeft) in.Skip();
+  for (; elementsLeft > 0; --elementsLeft) in.SkipValue();
 }
 
 /// Reads a value into the field called `name`. Returns false without reading anything if there is no such
@@ -144,16 +144,16 @@ bool ReadField(Reader& in, std::string_view name, R& record) {
 template <KeyedRecord R>
 void ReadKeyedRecord(Reader& in, R& record) {
   ClearOptionalMembers(record);
-  const std::size_t count = in.Map();
+  const std::size_t count = in.ReadMapSize();
   for (std::size_t i = 0; i < count; ++i) {
     const bool hasKey = !in.TryReadNil();
-    const std::string_view key = hasKey ? in.Text() : std::string_view();
+    const std::string_view key = hasKey ? in.ReadText() : std::string_view();
     if (IsCommand<R> && key == "id") {
       // The record's type already determines the command's code, so ignore the value. Only check that it is a
       // string or nil.
-      if (!in.TryReadNil()) in.Text();
+      if (!in.TryReadNil()) in.ReadText();
     } else if (!ReadField(in, key, record)) {
-      in.Skip();
+      in.SkipValue();
     }
   }
 }
@@ -163,11 +163,11 @@ void ReadKeyedRecord(Reader& in, R& record) {
 template <class T>
 void Read(Reader& in, T& value) {
   if constexpr (std::is_same_v<T, bool>) {
-    value = in.Bool();
+    value = in.ReadBool();
   } else if constexpr (std::is_same_v<T, std::int32_t> || std::is_enum_v<T>) {
-    value = static_cast<T>(in.Int());
+    value = static_cast<T>(in.ReadInt());
   } else if constexpr (std::is_same_v<T, std::string>) {
-    value = SanitizeUtf8(in.Text());
+    value = SanitizeUtf8(in.ReadText());
   } else if constexpr (IsOptional<T>) {
     value.reset();
     if (!in.TryReadNil()) Read(in, value.emplace());
@@ -178,7 +178,7 @@ void Read(Reader& in, T& value) {
   } else if constexpr (KeyedRecord<T>) {
     ReadKeyedRecord(in, value);
   } else {
-    const std::size_t count = in.Array();
+    const std::size_t count = in.ReadArraySize();
     in.ReserveMemory(count, sizeof(value[0]));
     value = T(count);
     for (auto& element : value) Read(in, element);

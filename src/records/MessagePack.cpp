@@ -48,76 +48,76 @@ constexpr std::size_t MemoryBudget(std::size_t dataSize) {
 
 }  // namespace
 
-void Writer::Nil() {
+void Writer::WriteNil() {
   bytes.push_back(NilByte);
 }
 
-void Writer::Bool(bool value) {
+void Writer::WriteBool(bool value) {
   bytes.push_back(value ? True : False);
 }
 
 /// Writes an integer in the most compact MessagePack format that can hold it.
-void Writer::Int(std::int32_t value) {
+void Writer::WriteInt(std::int32_t value) {
   const auto bits = static_cast<std::uint32_t>(value);
   // Integers from -32 to 127 are stored in the format byte itself.
   const bool fitsInFormatByte = value >= -32 && value <= 127;
   if (fitsInFormatByte) {
     bytes.push_back(static_cast<std::uint8_t>(bits));
   } else if (value >= 0x10000) {
-    Put(Unsigned32, bits, 4);
+    WriteFormatAndNumber(Unsigned32, bits, 4);
   } else if (value >= 0x100) {
-    Put(Unsigned16, bits, 2);
+    WriteFormatAndNumber(Unsigned16, bits, 2);
   } else if (value >= 0) {
-    Put(Unsigned8, bits, 1);
+    WriteFormatAndNumber(Unsigned8, bits, 1);
   } else if (value >= -0x80) {
-    Put(Signed8, bits, 1);
+    WriteFormatAndNumber(Signed8, bits, 1);
   } else if (value >= -0x8000) {
-    Put(Signed16, bits, 2);
+    WriteFormatAndNumber(Signed16, bits, 2);
   } else {
-    Put(Signed32, bits, 4);
+    WriteFormatAndNumber(Signed32, bits, 4);
   }
 }
 
-void Writer::Text(std::string_view value) {
+void Writer::WriteText(std::string_view value) {
   if (value.size() <= MaxShortTextSize) {
     bytes.push_back(static_cast<std::uint8_t>(ShortText + value.size()));
   } else if (value.size() < 0x100) {
-    Put(Text8, static_cast<std::uint32_t>(value.size()), 1);
+    WriteFormatAndNumber(Text8, static_cast<std::uint32_t>(value.size()), 1);
   } else {
-    PutSize(Text16, value.size());
+    WriteSizeHeader(Text16, value.size());
   }
   const ByteView text = AsBytes(value);
   bytes.insert(bytes.end(), text.begin(), text.end());
 }
 
-void Writer::Array(std::size_t size) {
-  if (size <= MaxShortArraySize) {
-    bytes.push_back(static_cast<std::uint8_t>(ShortArray + size));
+void Writer::BeginArray(std::size_t elementCount) {
+  if (elementCount <= MaxShortArraySize) {
+    bytes.push_back(static_cast<std::uint8_t>(ShortArray + elementCount));
   } else {
-    PutSize(Array16, size);
+    WriteSizeHeader(Array16, elementCount);
   }
 }
 
-void Writer::Map(std::size_t size) {
-  if (size <= MaxShortMapSize) {
-    bytes.push_back(static_cast<std::uint8_t>(ShortMap + size));
+void Writer::BeginMap(std::size_t entryCount) {
+  if (entryCount <= MaxShortMapSize) {
+    bytes.push_back(static_cast<std::uint8_t>(ShortMap + entryCount));
   } else {
-    PutSize(Map16, size);
+    WriteSizeHeader(Map16, entryCount);
   }
 }
 
-void Writer::PutSize(std::uint8_t formatFor16Bits, std::size_t size) {
+void Writer::WriteSizeHeader(std::uint8_t formatFor16Bits, std::size_t size) {
   const std::uint8_t formatFor32Bits = formatFor16Bits + 1;
   if (size < 0x10000) {
-    Put(formatFor16Bits, static_cast<std::uint32_t>(size), 2);
+    WriteFormatAndNumber(formatFor16Bits, static_cast<std::uint32_t>(size), 2);
   } else {
-    Put(formatFor32Bits, static_cast<std::uint32_t>(size), 4);
+    WriteFormatAndNumber(formatFor32Bits, static_cast<std::uint32_t>(size), 4);
   }
 }
 
-void Writer::Put(std::uint8_t format, std::uint32_t value, int size) {
-  bytes.push_back(format);
-  for (int i = size - 1; i >= 0; --i) bytes.push_back(static_cast<std::uint8_t>(value >> 8 * i));
+void Writer::WriteFormatAndNumber(std::uint8_t formatByte, std::uint32_t number, int byteCount) {
+  bytes.push_back(formatByte);
+  for (int i = byteCount - 1; i >= 0; --i) bytes.push_back(static_cast<std::uint8_t>(number >> 8 * i));
 }
 
 Reader::Reader(ByteView bytes)
@@ -129,14 +129,14 @@ bool Reader::TryReadNil() {
   return true;
 }
 
-bool Reader::Bool() {
+bool Reader::ReadBool() {
   const std::uint8_t lead = ReadLeadByte();
   if (lead != True && lead != False) ThrowUnexpected("a boolean");
   return lead == True;
 }
 
 /// Reads a number in any format except for 64-bit integers. Throws if it doesn't fit into 32 bits.
-std::int32_t Reader::Int() {
+std::int32_t Reader::ReadInt() {
   const std::uint8_t lead = ReadLeadByte();
   if (IsShortInteger(lead)) return static_cast<std::int8_t>(lead);
 
@@ -174,7 +174,7 @@ std::int32_t Reader::TruncateToInt32(double number) const {
   return static_cast<std::int32_t>(truncated);
 }
 
-std::string_view Reader::Text() {
+std::string_view Reader::ReadText() {
   const std::size_t size = ReadTextSize();
   return {reinterpret_cast<const char*>(ReadBytes(size)), size};
 }
@@ -195,7 +195,7 @@ std::size_t Reader::ReadTextSize() {
   }
 }
 
-std::size_t Reader::Array() {
+std::size_t Reader::ReadArraySize() {
   const std::uint8_t lead = ReadLeadByte();
   if (IsShortArray(lead)) return lead - ShortArray;
   if (lead == Array16) return ReadNumber(2);
@@ -203,7 +203,7 @@ std::size_t Reader::Array() {
   ThrowUnexpected("an array");
 }
 
-std::size_t Reader::Map() {
+std::size_t Reader::ReadMapSize() {
   const std::uint8_t lead = ReadLeadByte();
   if (IsShortMap(lead)) return lead - ShortMap;
   if (lead == ShortArray) return 0;  // Some servers send an empty map as an empty array.
@@ -220,19 +220,19 @@ void Reader::ReserveMemory(std::size_t count, std::size_t elementSize) {
   memoryLeft -= size;
 }
 
-void Reader::Skip() {
+void Reader::SkipValue() {
   // Count the remaining values instead of using recursion, which could overflow the stack if the data is
   // deeply nested.
   std::uint64_t valuesLeft = 1;
   while (valuesLeft > 0) {
     --valuesLeft;
-    valuesLeft += SkipValueOrHeader();
+    valuesLeft += SkipAndCountChildren();
   }
 }
 
 /// Skips the next value. For an array or a map, skips only the header and returns the number of values that
 /// follow: a map has two for each entry.
-std::uint64_t Reader::SkipValueOrHeader() {
+std::uint64_t Reader::SkipAndCountChildren() {
   const std::uint8_t lead = ReadLeadByte();
   if (IsShortInteger(lead)) return 0;
   if (IsShortMap(lead)) return 2 * (lead - ShortMap);
@@ -247,18 +247,18 @@ std::uint64_t Reader::SkipValueOrHeader() {
     case Map32:
       return 2 * ReadNumber(4);
     default:
-      ReadBytes(ReadContentSize(lead));
+      ReadBytes(ReadContentByteCount(lead));
       return 0;
   }
 }
 
 /// Returns the size of a value's content in bytes, after reading the size field if the format has one.
 /// Doesn't support arrays and maps.
-std::uint64_t Reader::ReadContentSize(std::uint8_t lead) {
-  if (IsShortText(lead)) return lead - ShortText;
+std::uint64_t Reader::ReadContentByteCount(std::uint8_t leadByte) {
+  if (IsShortText(leadByte)) return leadByte - ShortText;
   // The content of an extension is preceded by a type byte.
   constexpr int TypeSize = 1;
-  switch (lead) {
+  switch (leadByte) {
     case NilByte:
     case False:
     case True:
@@ -312,10 +312,10 @@ std::uint8_t Reader::ReadLeadByte() {
   return *ReadBytes(1);
 }
 
-std::uint64_t Reader::ReadNumber(int size) {
-  const std::uint8_t* const numberBytes = ReadBytes(size);
+std::uint64_t Reader::ReadNumber(int byteCount) {
+  const std::uint8_t* const numberBytes = ReadBytes(byteCount);
   std::uint64_t number = 0;
-  for (int i = 0; i < size; ++i) number = number << 8 | numberBytes[i];
+  for (int i = 0; i < byteCount; ++i) number = number << 8 | numberBytes[i];
   return number;
 }
 

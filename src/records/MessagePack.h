@@ -15,22 +15,22 @@ namespace Plotvane::MessagePack {
 /// Writes values one after another, each in its most compact format.
 class Writer {
  public:
-  void Nil();
-  void Bool(bool value);
-  void Int(std::int32_t value);
-  void Text(std::string_view value);
+  void WriteNil();
+  void WriteBool(bool value);
+  void WriteInt(std::int32_t value);
+  void WriteText(std::string_view value);
   /// Starts an array. Its elements must be written next.
-  void Array(std::size_t size);
-  /// Starts a map with `size` entries. They must be written next, each as a key followed by its value.
-  void Map(std::size_t size);
+  void BeginArray(std::size_t elementCount);
+  /// Starts a map. Its entries must be written next, each as a key followed by its value.
+  void BeginMap(std::size_t entryCount);
 
   Bytes TakeBytes() { return std::move(bytes); }
 
  private:
-  /// Writes a format byte, followed by a big-endian number of `size` bytes.
-  void Put(std::uint8_t format, std::uint32_t value, int size);
+  /// Writes a format byte, followed by a big-endian number of `byteCount` bytes.
+  void WriteFormatAndNumber(std::uint8_t formatByte, std::uint32_t number, int byteCount);
   /// Writes the header of a string, array or map. `formatFor16Bits`: the format byte for 16-bit sizes.
-  void PutSize(std::uint8_t formatFor16Bits, std::size_t size);
+  void WriteSizeHeader(std::uint8_t formatFor16Bits, std::size_t size);
 
   Bytes bytes;
 };
@@ -48,23 +48,23 @@ class Reader {
 
   /// If the next value is nil, reads it and returns true. Otherwise reads nothing.
   bool TryReadNil();
-  bool Bool();
+  bool ReadBool();
   /// Reads a 32-bit integer. Also accepts floating-point numbers and rounds them toward zero. Rejects 64-bit
   /// integer formats.
-  std::int32_t Int();
+  std::int32_t ReadInt();
   /// Reads a string. The result is a view of the input, and may contain invalid UTF-8.
-  std::string_view Text();
+  std::string_view ReadText();
   /// Starts reading an array. Returns the number of its elements, which must be read next. Malformed data may
   /// contain fewer elements.
-  std::size_t Array();
+  std::size_t ReadArraySize();
   /// Starts reading a map. Returns the number of its entries, which must be read next, each as a key followed
   /// by its value. Malformed data may contain fewer entries.
-  std::size_t Map();
+  std::size_t ReadMapSize();
   /// Must be called before allocating memory for a list. Throws if all lists together exceed the memory
   /// budget, so that a small malformed message can't exhaust memory.
   void ReserveMemory(std::size_t count, std::size_t elementSize);
   /// Skips the next value, including all nested values.
-  void Skip();
+  void SkipValue();
 
   std::size_t Position() const { return next - begin; }
   std::size_t BytesLeft() const { return end - next; }
@@ -72,12 +72,12 @@ class Reader {
  private:
   /// Reads the first byte of the next value, which determines its format.
   std::uint8_t ReadLeadByte();
-  std::uint64_t ReadNumber(int size);
+  std::uint64_t ReadNumber(int byteCount);
   std::int32_t TruncateToInt32(double number) const;
   const std::uint8_t* ReadBytes(std::size_t size);
   std::size_t ReadTextSize();
-  std::uint64_t SkipValueOrHeader();
-  std::uint64_t ReadContentSize(std::uint8_t lead);
+  std::uint64_t SkipAndCountChildren();
+  std::uint64_t ReadContentByteCount(std::uint8_t leadByte);
   [[noreturn]] void ThrowUnexpected(std::string_view expected) const;
 
   const std::uint8_t* begin;

@@ -52,7 +52,7 @@ struct AnalyticsEvents {
 struct UserStatusRequest {
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   std::optional<AnalyticsCommand> analyticsCommand;
-  static constexpr auto FieldsAsArray() {
+  static constexpr auto ArrayEncodedFields() {
     return Members(&UserStatusRequest::userStatusCommand, &UserStatusRequest::analyticsCommand);
   }
 };

@@ -13,8 +13,9 @@
 // The records of requests and responses. A request is a list of commands, each of which has a `code`.
 //
 // Every record is a struct with a list of its members. Records with `Fields()` are sent as a map whose keys
-// are the names of the fields. Records with `FieldsAsArray()` are sent as an array in that order. A command's
-// code is sent as the first entry of its map, with the key "id". `Codec.h` encodes and decodes records.
+// are the names of the fields. Records with `ArrayEncodedFields()` are sent as an array in that order. A
+// command's code is sent as the first entry of its map, with the key "id". `Codec.h` encodes and decodes
+// records.
 namespace Plotvane::Records {
 
 /// A string, or null. The server distinguishes null from an empty string.
@@ -45,7 +46,7 @@ std::vector<T> NonNullElements(List<T> list) {
 
 template <class R>
 concept ArrayRecord = requires {
-  R::FieldsAsArray();
+  R::ArrayEncodedFields();
 };
 /// A record without members is sent as an empty map.
 template <class R>
@@ -56,7 +57,7 @@ concept KeyedRecord = !ArrayRecord<R> && (HasFields<R> || requires { R::code; } 
 template <class R, class Visit>
 constexpr void ForEachMember(Visit&& visit) {
   if constexpr (ArrayRecord<R>) {
-    R::FieldsAsArray()(visit);
+    R::ArrayEncodedFields()(visit);
   } else if constexpr (HasFields<R>) {
     ForEachField<R>([&](const auto& field) { visit(field.member); });
   }

@@ -88,7 +88,7 @@ class AssetDownloadProvider final : public ResourceProvider {
   /// Returns the files whose paths begin with `subPath`, without that prefix. `subPath` needn't be a whole
   /// folder name.
   std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
-  std::optional<std::string> TryGetPathImplementation(const std::string& path) override;
+  std::optional<std::string> TryGetPathImplementation(const std::string& resourcePath) override;
 
  private:
   struct MissingFile;

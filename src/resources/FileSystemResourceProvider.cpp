@@ -27,8 +27,9 @@ std::optional<std::vector<std::string>> FileSystemResourceProvider::ListImplemen
   return names;
 }
 
-std::optional<std::string> FileSystemResourceProvider::TryGetPathImplementation(const std::string& path) {
-  const auto file = Files::ResolveInside(rootPath, path);
+std::optional<std::string> FileSystemResourceProvider::TryGetPathImplementation(
+    const std::string& resourcePath) {
+  const auto file = Files::ResolveInside(rootPath, resourcePath);
   std::error_code ignoredError;
   if (!file || !std::filesystem::is_regular_file(*file, ignoredError)) return std::nullopt;
   return file->native();

@@ -19,7 +19,7 @@ class FileSystemResourceProvider final : public ResourceProvider {
   /// Lists the files of a folder before those of its subfolders. Removes only `subPath` from the start of
   /// each path: "pics" gives "/a.png", "pics/" gives "a.png".
   std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
-  std::optional<std::string> TryGetPathImplementation(const std::string& path) override;
+  std::optional<std::string> TryGetPathImplementation(const std::string& resourcePath) override;
 
  private:
   const std::filesystem::path rootPath;

@@ -64,9 +64,9 @@ std::optional<std::vector<std::string>> ResourceProvider::List(const std::string
   return names;
 }
 
-std::optional<std::string> ResourceProvider::TryGetPath(const std::string& path) {
-  if (path.empty()) return std::nullopt;
-  return TryGetPathImplementation(path);
+std::optional<std::string> ResourceProvider::TryGetPath(const std::string& resourcePath) {
+  if (resourcePath.empty()) return std::nullopt;
+  return TryGetPathImplementation(resourcePath);
 }
 
 /// Converts a text file to UTF-8. The byte order mark at its start determines the encoding.
@@ -127,8 +127,8 @@ std::optional<std::vector<std::string>> InstalledProvider::ListImplementation(co
   return provider ? provider->List(subPath) : std::nullopt;
 }
 
-std::optional<std::string> InstalledProvider::TryGetPathImplementation(const std::string& path) {
-  return provider ? provider->TryGetPath(path) : std::nullopt;
+std::optional<std::string> InstalledProvider::TryGetPathImplementation(const std::string& resourcePath) {
+  return provider ? provider->TryGetPath(resourcePath) : std::nullopt;
 }
 
 }  // namespace Plotvane

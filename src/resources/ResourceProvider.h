@@ -36,7 +36,7 @@ class ResourceProvider {
 
   /// Identifies the current source of the files; null if there is none. Anything cached from another source
   /// is stale, because a path can refer to another file there.
-  virtual std::shared_ptr<const void> Origin() const { return origin; }
+  virtual std::shared_ptr<const void> OriginId() const { return origin; }
 
   /// Loads a text file and converts it to UTF-8, see `DecodeText`.
   void LoadText(const std::string& path, const TextCallback& onLoaded);
@@ -47,7 +47,7 @@ class ResourceProvider {
 
   /// Returns the path or URL at which the file can be read without this provider. Returns no value if there
   /// is none; `LoadData` may still work.
-  std::optional<std::string> TryGetPath(const std::string& path);
+  std::optional<std::string> TryGetPath(const std::string& resourcePath);
 
   /// Converts text to UTF-8 and removes zero characters at its end. A byte order mark determines the
   /// encoding; without one, the text must be UTF-8.
@@ -63,7 +63,7 @@ class ResourceProvider {
   virtual void LoadDataViewImplementation(const std::string& path, const ViewCallback& onLoaded);
   virtual void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded);
   virtual std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath);
-  virtual std::optional<std::string> TryGetPathImplementation(const std::string& path);
+  virtual std::optional<std::string> TryGetPathImplementation(const std::string& resourcePath);
 
  private:
   const std::shared_ptr<const void> origin = std::make_shared<char>();
@@ -75,14 +75,14 @@ class InstalledProvider final : public ResourceProvider {
  public:
   std::shared_ptr<ResourceProvider> provider;
 
-  std::shared_ptr<const void> Origin() const override { return provider ? provider->Origin() : nullptr; }
+  std::shared_ptr<const void> OriginId() const override { return provider ? provider->OriginId() : nullptr; }
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   void LoadDataViewImplementation(const std::string& path, const ViewCallback& onLoaded) override;
   void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
-  std::optional<std::string> TryGetPathImplementation(const std::string& path) override;
+  std::optional<std::string> TryGetPathImplementation(const std::string& resourcePath) override;
 };
 
 }  // namespace Plotvane

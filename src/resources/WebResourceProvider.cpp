@@ -19,10 +19,10 @@ WebResourceProvider::WebResourceProvider(RequestQueue requests, const std::strin
 
 /// Returns the full URL for a path. Returns no value if the path is a URL that this provider doesn't allow.
 /// Without a base URL, returns every path unchanged.
-std::optional<std::string> WebResourceProvider::TryGetPathImplementation(const std::string& path) {
-  if (baseUrl.empty()) return path;
-  if (!IsFullUrl(path)) return JoinPath(baseUrl, path);
-  if (allowAnyUrl || path.starts_with(baseUrl)) return path;
+std::optional<std::string> WebResourceProvider::TryGetPathImplementation(const std::string& resourcePath) {
+  if (baseUrl.empty()) return resourcePath;
+  if (!IsFullUrl(resourcePath)) return JoinPath(baseUrl, resourcePath);
+  if (allowAnyUrl || resourcePath.starts_with(baseUrl)) return resourcePath;
   return std::nullopt;
 }
 

@@ -22,7 +22,7 @@ class WebResourceProvider : public ResourceProvider {
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   /// Returns the URL from which the file is downloaded.
-  std::optional<std::string> TryGetPathImplementation(const std::string& path) override;
+  std::optional<std::string> TryGetPathImplementation(const std::string& resourcePath) override;
 
   /// `inspect` checks the response and can send another request: see `HttpRequest::inspect`.
   void DownloadFile(const std::string& url, std::function<std::optional<HttpRequest>(HttpResponse&)> inspect,

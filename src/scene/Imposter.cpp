@@ -48,9 +48,9 @@ struct ImageArea {
 ImageArea FindImageArea(const Rect& bounds, float margin, const Camera& view, Vec2 screenSize) {
   const Affine worldToScreen =
       view.WorldToScreen(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y));
-  const Rect boundsOnScreen = worldToScreen.Bounds(bounds);
+  const Rect boundsOnScreen = worldToScreen.TransformedBounds(bounds);
   const Rect pixels = AlignToPixels(AddMargin(boundsOnScreen, margin * boundsOnScreen.height));
-  return {.pixels = pixels, .world = worldToScreen.Inverse()->Bounds(pixels)};
+  return {.pixels = pixels, .world = worldToScreen.Inverse()->TransformedBounds(pixels)};
 }
 
 /// Renders the nodes that are on `layer` to a new image.
@@ -90,17 +90,17 @@ std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material
 
   const SceneCamera& camera = *object.Camera();
   const ImageArea area = FindImageArea(*bounds, margin, camera.View(), screenSize);
-  const PixelFormat format = object.NeedsFloatTarget() ? PixelFormat::RGBA16F : PixelFormat::RGBA8;
+  const PixelFormat format = object.NeedsFloatRenderTarget() ? PixelFormat::RGBA16F : PixelFormat::RGBA8;
   Material material = effect;
   material.blend = BlendState::Premultiplied();
   for (const SceneLayer& layer : camera.Layers()) {
     const bool hasNodes = std::ranges::find(nodes, &layer, &Node::layer) != nodes.end();
-    const auto worldToLayer = camera.ToWorld(layer).Inverse();
+    const auto worldToLayer = camera.LayerToWorld(layer).Inverse();
     if (!hasNodes || !worldToLayer) continue;
     imposter->layerImages.push_back({.layer = &layer,
                                      .material = material,
                                      .image = RenderLayer(nodes, layer, area, format, graphics),
-                                     .area = worldToLayer->Bounds(area.world)});
+                                     .area = worldToLayer->TransformedBounds(area.world)});
   }
   return imposter;
 }

@@ -61,8 +61,8 @@ void LiveUpdate::SetState(const CommandList& newCommands, IResources& newResourc
   stateCommands = newCommands;
   stateResources = dynamic_cast<ResourceSet*>(&newResources);
   if (!loadToken) return;
-  // An update was still loading files. It needn't rebuild any objects: the new state builds them from the new
-  // descriptions.
+  // Cancel the update that is still loading files: the new state builds its objects from the new descriptions
+  // anyway.
   loadToken.reset();
   NotifyFinished();
 }
@@ -75,7 +75,7 @@ std::vector<LiveUpdate::ObjectChange> LiveUpdate::UpdateInPlace() {
     const NodeDescriptionPtr previous = object->description;
     const NodeDescriptionPtr updated = previous ? scene->FindDescription(previous->id) : nullptr;
     if (!updated) continue;
-    if (scene->factories.Update(previous, updated, object->root.FindChild(updated->id))) {
+    if (scene->factories.TryUpdate(previous, updated, object->root.FindChild(updated->id))) {
       object->description = updated;
     } else {
       remaining.push_back({object->id, previous, updated});
@@ -95,12 +95,12 @@ void LiveUpdate::LoadAndRebuild(std::vector<ObjectChange> changes) {
   auto onLoaded = [this, changes = std::move(changes), token = std::weak_ptr(loadToken),
                    pauseLock = scene->services.engine.PauseClock()] {
     const bool isCanceled = token.expired();
-    if (!isCanceled) FinishLoading(changes);
+    if (!isCanceled) HandleFilesLoaded(changes);
   };
   stateResources->Load(std::move(onLoaded));
 }
 
-void LiveUpdate::FinishLoading(const std::vector<ObjectChange>& changes) {
+void LiveUpdate::HandleFilesLoaded(const std::vector<ObjectChange>& changes) {
   loadToken.reset();
   // Don't rebuild the objects if the next state is being prepared: it has taken over the loaded files, and
   // builds its objects itself.

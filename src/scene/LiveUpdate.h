@@ -44,7 +44,7 @@ class LiveUpdate {
   void StartPendingUpdate();
   std::vector<ObjectChange> UpdateInPlace();
   void LoadAndRebuild(std::vector<ObjectChange> changes);
-  void FinishLoading(const std::vector<ObjectChange>& changes);
+  void HandleFilesLoaded(const std::vector<ObjectChange>& changes);
   void Rebuild(const std::vector<ObjectChange>& changes);
   /// Calls the `onFinish` callbacks of the current update.
   void NotifyFinished();

@@ -48,7 +48,7 @@ class Node {
   /// Sets the combined tint of a layer and the object. Called for the node's own layer or, if it has none,
   /// for every layer.
   virtual void ApplyLayerColor(const SceneLayer&, const Tint&) {}
-  /// Plays an animation from its start, at its normal speed.
+  /// Plays an animation from its start. `DragonbonesNode` advances it only if it loops.
   void Play(const std::string& animation) { Animate(animation, PlayFromStart); }
   /// Pass this as the `progress` of `Animate` to play the animation instead of showing a single pose.
   static constexpr float PlayFromStart = -1;
@@ -64,7 +64,7 @@ class Node {
   virtual void Update(float /*seconds*/) {}
   /// Whether the node must be drawn to a floating-point target, because its blend mode produces color values
   /// outside of 0 to 1.
-  virtual bool NeedsFloatTarget() const { return false; }
+  virtual bool NeedsFloatRenderTarget() const { return false; }
   /// Draws the node's content on the given layer. `containerToWorld` converts coordinates of the node's
   /// container to world coordinates.
   virtual void Draw(Painter&, const SceneLayer&, const Affine& /*containerToWorld*/) const {}

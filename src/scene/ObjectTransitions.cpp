@@ -92,7 +92,7 @@ SceneObject* FindAddedObject(const Scene& scene, const std::string& id) {
 void ShowAtStart(const ObjectTransition& command, SceneObject& object) {
   // Undo an earlier transition, which may have moved the object out of the scene.
   if (!command.outTransition) object.root.ResetTransition();
-  object.Show(true);
+  object.SetVisible(true);
 }
 
 /// Shows or hides the object immediately.
@@ -100,7 +100,7 @@ void ApplyWithoutAnimation(const Scene& scene, const ObjectTransition& command) 
   SceneObject* object = FindAddedObject(scene, command.objectID);
   if (!object) return;
   ShowAtStart(command, *object);
-  if (command.outTransition) object->Show(false);
+  if (command.outTransition) object->SetVisible(false);
 }
 
 /// Plays the transition of one command. The timeline may play it several times.
@@ -120,7 +120,7 @@ class TransitionPlayer {
     if (effect.move) return;
 
     const std::shared_ptr<Imposter> newImposter = RenderImposter(*object);
-    object->Show(false);
+    object->SetVisible(false);
     object->imposter = newImposter;
     imposter = newImposter;
     SetProgress(0);
@@ -136,7 +136,7 @@ class TransitionPlayer {
     const bool isInterrupted = !object->imposter || object->imposter != imposter.lock();
     if (isInterrupted) return;
     object->imposter->SetProgress(visibility);
-    if (progress >= 1) object->Show(!command->outTransition);
+    if (progress >= 1) object->SetVisible(!command->outTransition);
   }
 
  private:
@@ -157,7 +157,8 @@ class TransitionPlayer {
 };
 
 void WarmUpTransition(Graphics& graphics, const ShaderPtr& shader) {
-  // Like the size of most images, this isn't a power of two.
+  // Don't use a power of two: most images have other sizes, for which drivers may compile a different variant
+  // of the shader.
   constexpr int TextureSize = 5;
   WarmUpShader(graphics, Material(shader, BlendState::Premultiplied()),
                SceneSnapshot::Create(graphics, TextureSize, TextureSize, {.withAlpha = true}));

@@ -48,7 +48,7 @@ void Scene::StartState(const std::vector<PreparedObject>& preparedObjects) {
 
   for (const PreparedObject& prepared : preparedObjects) {
     if (SceneObject* object = FindObject(prepared.objectID)) {
-      object->Show(false);
+      object->SetVisible(false);
       object->isAdded = false;
       object->root.PruneChildren(prepared.nodeIds);
     } else {
@@ -83,7 +83,7 @@ void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description
   object.root.HideAll();
   object.description = description;
   object.isAdded = true;
-  object.Show(true);
+  object.SetVisible(true);
   object.root.ResetTransform();
   object.placement = {};
   BringToFront(object);
@@ -150,14 +150,15 @@ void Scene::UpdateVisibility(bool isSceneVisible) {
   for (const auto& object : objects) object->root.UpdateVisibility(isSceneVisible && object->root.IsActive());
 }
 
-bool Scene::NeedsFloatTarget() const {
-  return std::ranges::any_of(
-      objects, [](const auto& object) { return object->root.IsActive() && object->root.NeedsFloatTarget(); });
+bool Scene::NeedsFloatRenderTarget() const {
+  return std::ranges::any_of(objects, [](const auto& object) {
+    return object->root.IsActive() && object->root.NeedsFloatRenderTarget();
+  });
 }
 
 void Scene::Draw(Painter& painter) const {
   for (const SceneLayer& layer : camera.Layers()) {
-    const Affine layerToWorld = camera.ToWorld(layer);
+    const Affine layerToWorld = camera.LayerToWorld(layer);
     for (const SceneObject* object : drawOrder) {
       if (object->root.IsActive()) object->root.Draw(painter, layer, layerToWorld);
       if (object->imposter) object->imposter->Draw(painter, layer, layerToWorld);
@@ -166,7 +167,7 @@ void Scene::Draw(Painter& painter) const {
 }
 
 Vec2 Scene::ScreenSize() const {
-  const FrameInput& frame = services.engine.Frame();
+  const FrameInput& frame = services.engine.CurrentInput();
   if (frame.screenWidth < 1 || frame.screenHeight < 1) return {camera.DesignWidth(), camera.DesignHeight()};
   return {static_cast<float>(frame.screenWidth), static_cast<float>(frame.screenHeight)};
 }

@@ -76,7 +76,7 @@ class Scene {
   /// Notifies nodes whose visibility has changed. While the scene itself isn't visible, all of its nodes
   /// count as invisible.
   void UpdateVisibility(bool isSceneVisible);
-  bool NeedsFloatTarget() const;
+  bool NeedsFloatRenderTarget() const;
   void Draw(Painter& painter) const;
   /// Returns the frontmost visible object at a point in world coordinates, or null.
   SceneObject* FindObjectAt(Vec2 point) const;

@@ -36,12 +36,12 @@ void SceneCamera::SetPlacement(const Placement& placement) {
 
 void SceneCamera::MoveTowards(const Placement& target, float fraction, bool isFinalStep) {
   if (isFinalStep) return MoveTo(target);
-  SetPlacement(LerpCamera(lastTarget, target, fraction));
+  SetPlacement(LerpCamera(lastMoveEnd, target, fraction));
 }
 
 void SceneCamera::MoveTo(const Placement& target) {
   if (!(target.scale > 0)) return;
-  lastTarget = target;
+  lastMoveEnd = target;
   SetPlacement(target);
 }
 
@@ -56,7 +56,7 @@ void SceneCamera::Shake(std::span<const std::string> layerNames, Vec2 maxOffset,
   Shake(layerNames, {x, y});
 }
 
-Affine SceneCamera::ToWorld(const SceneLayer& layer) const {
+Affine SceneCamera::LayerToWorld(const SceneLayer& layer) const {
   const float unit = layer.designToWorldScale;
   const Affine designToWorld{unit, 0, 0, unit, -unit * width / 2, -unit * height / 2};
   const float scale = 1 + (zoom - 1) * std::clamp(layer.influence, 0.0F, 1.0F);
@@ -64,7 +64,7 @@ Affine SceneCamera::ToWorld(const SceneLayer& layer) const {
   return designToWorld * Affine{scale, 0, 0, scale, offset.x, offset.y};
 }
 
-Vec2 SceneCamera::ToDesign(Vec2 world) const {
+Vec2 SceneCamera::WorldToDesign(Vec2 world) const {
   return world * (1 / DesignToWorldScale()) + Vec2{width / 2, height / 2};
 }
 

@@ -44,7 +44,7 @@ class SceneCamera {
   void MoveTowards(const Placement& target, float fraction, bool isFinalStep);
   void MoveTo(const Placement& target);
   /// Returns the placement at the end of the last finished move.
-  const Placement& LastTarget() const { return lastTarget; }
+  const Placement& LastMoveEnd() const { return lastMoveEnd; }
   /// 1 if the camera doesn't zoom, above 1 if it zooms in.
   float Zoom() const { return zoom; }
   /// Performs one step of a camera shake: offsets the named layers until the next step or movement of the
@@ -54,9 +54,9 @@ class SceneCamera {
   void Shake(std::span<const std::string> layerNames, Vec2 maxOffset, Random& random);
 
   /// Converts coordinates on a layer to world coordinates.
-  Affine ToWorld(const SceneLayer& layer) const;
+  Affine LayerToWorld(const SceneLayer& layer) const;
   /// Converts world coordinates to design units, ignoring the camera's pan and zoom.
-  Vec2 ToDesign(Vec2 world) const;
+  Vec2 WorldToDesign(Vec2 world) const;
   /// World units per design unit.
   float DesignToWorldScale() const { return height > 0 ? 2 * view.size / height : 1; }
   /// The fixed view through which the world is drawn.
@@ -65,10 +65,11 @@ class SceneCamera {
  private:
   float width = 0, height = 0;
   std::vector<SceneLayer> layers;
-  /// How far the camera has moved the layers with an influence of 1, in design units.
+  /// The offset by which the camera moves the layers, in design units. Each layer multiplies it by its
+  /// `influence`.
   Vec2 layerOffset;
   float zoom = 1;
-  Placement lastTarget;
+  Placement lastMoveEnd;
   Camera view;
 };
 

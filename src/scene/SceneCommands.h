@@ -12,7 +12,7 @@ namespace Commands::Scene2D {
 struct AnimateObject;
 }
 
-/// Implements the commands of the scene. The constructor registers the effect of each command.
+/// Implements the commands of the scene. The constructor registers their effects: see `CommandEffects`.
 class SceneCommands {
  public:
   explicit SceneCommands(std::shared_ptr<Scene> scene);
@@ -39,15 +39,15 @@ class SceneCommands {
                            CommandTimeline& timeline, const Context& context);
 
   template <class CommandType, class AddEntries>
-  void RegisterTimelineEntries(AddEntries addEntries);
+  void RegisterEntryBuilder(AddEntries addEntries);
   template <class CommandType, class Effect>
   void RegisterInstantEffect(Effect effect);
   template <class CommandType, class Effect>
-  void RegisterInterpolatedEffect(Effect effect, int order = 0);
+  void RegisterInterpolatedEffect(Effect effect, int updateOrder = 0);
   template <class CommandType, class Effect>
-  void RegisterContinuousEffect(Effect effect, int order);
+  void RegisterContinuousEffect(Effect effect, int updateOrder);
   template <class CommandType>
-  void RegisterObjectNamedAfterCommand(const char* idPrefix);
+  void RegisterObjectCreation(const char* objectIdPrefix);
 
   std::shared_ptr<Scene> scene;
   CommandEffects effects;

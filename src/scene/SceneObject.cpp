@@ -19,9 +19,9 @@ Affine ObjectRootNode::LocalTransform() const {
          Affine::Scaling(transitionScale);
 }
 
-void SceneObject::Show(bool isShown) {
+void SceneObject::SetVisible(bool visible) {
   imposter.reset();
-  root.SetActive(isShown);
+  root.SetActive(visible);
 }
 
 void SceneObject::MoveTowards(const Placement& target, float fraction, bool isFinalStep) {

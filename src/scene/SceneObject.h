@@ -19,7 +19,9 @@ class ObjectRootNode : public TransformNode {
   void ResetTransform() override;
   void ResetTransition();
   const SceneCamera* Camera() const override { return &camera; }
-  Affine ToWorld(const SceneLayer& layer) const override { return camera.ToWorld(layer) * LocalTransform(); }
+  Affine ToWorld(const SceneLayer& layer) const override {
+    return camera.LayerToWorld(layer) * LocalTransform();
+  }
 
  protected:
   Affine LocalTransform() const override;
@@ -35,7 +37,7 @@ struct SceneObject {
   SceneObject(std::string id, const SceneCamera& camera) : id(std::move(id)), root(camera) {}
 
   /// Shows or hides the object. Ends a running transition.
-  void Show(bool isShown);
+  void SetVisible(bool visible);
   /// Moves the object part of the way from the end of the last move to `target`. `fraction`: 0 for the start,
   /// 1 for `target`; easing can exceed this range. If `isFinalStep` is true, the next move starts from
   /// `target`.

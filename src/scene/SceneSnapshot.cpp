@@ -44,7 +44,7 @@ void SceneSnapshot::CopyImage(Graphics& graphics, const RenderTargetPtr& image,
   if (!isCompact) return graphics.Blit(image, target);
   // The shader applies dithering to avoid banding in gradients.
   const Vec4 maxChannelValues = format == PixelFormat::RGB565 ? Vec4{31, 63, 31, 255} : Vec4{15, 15, 15, 15};
-  Material dithering(graphics.FindShader("Compact"), BlendState::Copy());
+  Material dithering(graphics.FindShader("Compact"), BlendState::Replace());
   dithering.Set("_Shades", maxChannelValues);
   Painter(graphics, target, {}).Fill(dithering, image);
 }

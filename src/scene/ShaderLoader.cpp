@@ -23,9 +23,9 @@ void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded
   if (!graphics.HasShader(name)) return onLoaded();
 
   const auto compileInBackground = [&graphics, name, warmUp = warmUp] {
-    graphics.DrawInBackground([&](Graphics& background) { FindAndWarmUp(background, name, warmUp); });
+    graphics.DrawInSharedContext([&](Graphics& background) { FindAndWarmUp(background, name, warmUp); });
   };
-  const auto finishOnMainThread = IfAlive([this, &graphics, name, onLoaded = std::move(onLoaded)] {
+  const auto finishOnMainThread = AddAliveCheck([this, &graphics, name, onLoaded = std::move(onLoaded)] {
     value = FindAndWarmUp(graphics, name, warmUp);
     onLoaded();
   });

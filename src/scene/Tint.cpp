@@ -18,7 +18,7 @@ Color ApplySaturation(const Color& color, float saturation) {
   return Lerp({luma, luma, luma, 1}, color, saturation);
 }
 
-void AnimatedTint::ChangeTowards(const Tint& target, float fraction, bool isFinalStep) {
+void AnimatedTint::InterpolateTowards(const Tint& target, float fraction, bool isFinalStep) {
   const float clamped = std::clamp(fraction, 0.0F, 1.0F);
   current = {Lerp(start.color, target.color, clamped),
              std::lerp(start.saturation, target.saturation, clamped)};

@@ -25,7 +25,7 @@ class AnimatedTint {
   void Set(const Tint& tint) { current = start = tint; }
   /// Changes the tint part of the way from the end of the last finished change to `target`. `fraction` is
   /// clamped to the range from 0 to 1. If `isFinalStep` is true, the next change starts from `target`.
-  void ChangeTowards(const Tint& target, float fraction, bool isFinalStep);
+  void InterpolateTowards(const Tint& target, float fraction, bool isFinalStep);
 
  private:
   Tint current, start;

@@ -27,7 +27,7 @@ bool UpdateTransformNode(const TransformNode::Description& previous,
   if (auto* container = dynamic_cast<TransformNode*>(node))
     container->ApplyChangedTransform(previous, updated);
   const auto updateChild = [&](const NodeDescriptionPtr& previousChild, const NodeDescriptionPtr& newChild) {
-    return factories.UpdateChild(previousChild, newChild, node);
+    return factories.TryUpdateChild(previousChild, newChild, node);
   };
   return std::ranges::equal(previous.children, updated.children, updateChild);
 }
@@ -152,9 +152,9 @@ void TransformNode::Update(float seconds) {
   for (const auto& child : children) child->Update(seconds);
 }
 
-bool TransformNode::NeedsFloatTarget() const {
+bool TransformNode::NeedsFloatRenderTarget() const {
   return std::ranges::any_of(
-      children, [](const auto& child) { return child->IsActive() && child->NeedsFloatTarget(); });
+      children, [](const auto& child) { return child->IsActive() && child->NeedsFloatRenderTarget(); });
 }
 
 void TransformNode::Draw(Painter& painter, const SceneLayer& drawnLayer,

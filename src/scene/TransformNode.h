@@ -74,7 +74,7 @@ class TransformNode : public Node {
   std::optional<Rect> GetBounds() const override;
   bool HitTest(Vec2 point) override;
   void Update(float seconds) override;
-  bool NeedsFloatTarget() const override;
+  bool NeedsFloatRenderTarget() const override;
   void Draw(Painter&, const SceneLayer&, const Affine& containerToWorld) const override;
   void UpdateVisibility(bool isVisible) override;
 

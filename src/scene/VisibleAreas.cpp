@@ -17,7 +17,8 @@ using AreaByLayer = VisibleAreas::AreaByLayer;
 
 /// The possible placements of an object or of the camera during a state.
 struct Path {
-  /// The object can also be anywhere between two successive placements.
+  /// The initial placement and all those to which commands lead. During a movement, the object or the camera
+  /// can be anywhere between two of them.
   std::vector<Placement> placements{{}};
   /// Whether some placements are known only when the state is played.
   bool isUnpredictable = false;
@@ -88,11 +89,12 @@ void AddAnchorTransforms(std::vector<Affine>& transforms, const Scene& scene, co
   scene.factories.VisitDescriptions(description, variables, addAnchor);
 }
 
-/// Returns the transforms that a camera target can have within its object. There can be several, because
-/// variants of the object can have the anchor in different places.
+/// Returns the possible transforms of a camera target relative to its object. There can be several, because
+/// the position of an anchor can differ between the variants of the object.
 ///
-/// `firstTime`: when the camera first centers the target. If the object is added later, returns an empty
-/// list: the camera then centers the object where the previous state left it.
+/// `firstTime`: when the camera first centers the target. If this state adds the object only after that,
+/// returns an empty list: until then, the camera centers the object that the previous state has left in the
+/// scene.
 std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList& commands,
                                            const CameraTarget& target, float firstTime) {
   const bool isAnchor = !target.anchorID.empty();
@@ -182,7 +184,7 @@ AreaByLayer FindLayerAreas(const Scene& scene, const std::vector<Placement>& cam
   const auto screenToWorld =
       scene.camera.View().WorldToScreen(static_cast<int>(screen.x), static_cast<int>(screen.y)).Inverse();
   const Rect visibleWorld =
-      screenToWorld->Bounds(AddMargin({0, 0, screen.x, screen.y}, screen * MarginPerScreenSize));
+      screenToWorld->TransformedBounds(AddMargin({0, 0, screen.x, screen.y}, screen * MarginPerScreenSize));
   const auto shakeOffsets = MaxShakeOffsets(commands);
 
   AreaByLayer areas;
@@ -190,12 +192,12 @@ AreaByLayer FindLayerAreas(const Scene& scene, const std::vector<Placement>& cam
   for (const Placement& placement : cameraPlacements) {
     camera.MoveTo(placement);
     for (const SceneLayer& layer : camera.Layers()) {
-      const auto worldToLayer = camera.ToWorld(layer).Inverse();
+      const auto worldToLayer = camera.LayerToWorld(layer).Inverse();
       if (!worldToLayer) continue;
       const auto shake = shakeOffsets.find(layer.name);
       const Vec2 shakeOffset = shake == shakeOffsets.end() ? Vec2() : shake->second;
       const Vec2 margin = shakeOffset * std::abs(layer.influence * layer.designToWorldScale);
-      AddArea(areas, layer.name, worldToLayer->Bounds(AddMargin(visibleWorld, margin)));
+      AddArea(areas, layer.name, worldToLayer->TransformedBounds(AddMargin(visibleWorld, margin)));
     }
   }
   return areas;
@@ -208,7 +210,8 @@ AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Pla
   for (const Placement& placement : objectPlacements) {
     const auto layerToObject = TransformOf(placement).Inverse();
     if (!layerToObject) return {};
-    for (const auto& [layer, area] : layerAreas) AddArea(areas, layer, layerToObject->Bounds(area));
+    for (const auto& [layer, area] : layerAreas)
+      AddArea(areas, layer, layerToObject->TransformedBounds(area));
   }
   return areas;
 }
@@ -247,14 +250,14 @@ ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const st
   const Affine imageToContainer{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
   const std::optional<Affine> objectToImage = (containerToObject * imageToContainer).Inverse();
   const Rect* visibleArea = FindVisibleArea(objectID, layer);
-  if (visibleArea && objectToImage) visibility.area = objectToImage->Bounds(*visibleArea);
+  if (visibleArea && objectToImage) visibility.area = objectToImage->TransformedBounds(*visibleArea);
   return visibility;
 }
 
 // Returns the visible area of a layer in the coordinates of the object. Returns null if it can't be
 // predicted.
 const Rect* VisibleAreas::FindVisibleArea(const std::string& objectID, const std::string& layer) const {
-  // If no command moves the object, its coordinates are those of the layer.
+  // Object coordinates are the same as layer coordinates unless a command moves the object.
   const auto movedObject = objectAreas.find(objectID);
   const AreaByLayer& areas = movedObject == objectAreas.end() ? layerAreas : movedObject->second;
   const auto area = areas.find(layer);

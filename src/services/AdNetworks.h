@@ -8,7 +8,7 @@ namespace Plotvane {
 // Interfaces to the three kinds of ad networks. A network calls its `listener` on the main thread. The
 // listener can be null.
 
-/// Videos that the player watches for a reward.
+/// An ad network for videos that the player watches for a reward.
 class RewardedVideoNetwork {
  public:
   class IListener {
@@ -29,8 +29,8 @@ class RewardedVideoNetwork {
   virtual void Show(const std::string& placement) = 0;
 };
 
-/// Network with rewarded videos and an offerwall: a list of tasks that are rewarded in the network's virtual
-/// currency. Connects automatically.
+/// An ad network with rewarded videos and an offerwall: a list of tasks that are rewarded in the network's
+/// virtual currency. Connects automatically.
 class OfferwallNetwork {
  public:
   class IListener {
@@ -57,7 +57,7 @@ class OfferwallNetwork {
   virtual void CompleteRewardRequest(const std::string& requestId) = 0;
 };
 
-/// Full-screen ads that are shown between two sections of the game.
+/// An ad network for interstitials: full-screen ads between two sections of the game.
 class InterstitialNetwork {
  public:
   /// One ad, which can be loaded and shown once.

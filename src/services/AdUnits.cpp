@@ -112,9 +112,9 @@ void InterstitialUnit::Show() {
 }
 
 /// Reports the result of the ad and loads the next one.
-void InterstitialUnit::HandleResult(const InterstitialNetwork::Unit& ad, bool success) {
-  // An ad that was watched is also closed later. Its result was already reported then, and `nextAd` is
-  // another ad.
+void InterstitialUnit::HandleShowResult(const InterstitialNetwork::Unit& ad, bool success) {
+  // For an ad that was watched, this is called again when it is closed. Its result has already been reported
+  // by then, and `nextAd` is another ad.
   const bool isReported = &ad != nextAd.get();
   if (isReported) return;
   onResult(success);

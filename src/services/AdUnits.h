@@ -94,16 +94,16 @@ class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
   void LoadNextAd();
   /// Loads another ad after a delay. `failedAd` is the ad that couldn't be loaded.
   Task<> RetryLoading(AdPtr failedAd);
-  void HandleResult(const InterstitialNetwork::Unit& ad, bool success);
-  void OnWatched(InterstitialNetwork::Unit& ad) override { HandleResult(ad, /*success=*/true); }
-  void OnClosed(InterstitialNetwork::Unit& ad) override { HandleResult(ad, /*success=*/false); }
+  void HandleShowResult(const InterstitialNetwork::Unit& ad, bool success);
+  void OnWatched(InterstitialNetwork::Unit& ad) override { HandleShowResult(ad, /*success=*/true); }
+  void OnClosed(InterstitialNetwork::Unit& ad) override { HandleShowResult(ad, /*success=*/false); }
   void OnShowFailed(InterstitialNetwork::Unit& ad) override;
   void OnLoadFailed(InterstitialNetwork::Unit& ad) override;
 
   Scheduler& scheduler;
   const std::shared_ptr<InterstitialNetwork> network;
   const std::string unitId;
-  /// The ad to show next. While an ad is on the screen, this is still the same ad, until its result is known.
+  /// The ad to show next. While it is on the screen, it stays here until its result is known.
   AdPtr nextAd;
   /// The latest ad that was shown. It must stay alive after its result is known, because it may still be on
   /// the screen.

@@ -108,18 +108,18 @@ void AnalyticsService::SendMetric(const std::string& key, std::vector<std::strin
   Add(std::move(record));
 }
 
-void AnalyticsService::SendAssetDownload(int assetNum, int ms) {
+void AnalyticsService::SendAssetDownload(int assetCount, int durationMs) {
   auto record = std::make_shared<Data::AssetDownloadAnalyticsData>();
   record->episode_id = episodeId;
   record->chapter_id = chapterId;
-  record->asset_num = assetNum;
-  record->ms = ms;
+  record->asset_num = assetCount;
+  record->ms = durationMs;
   Add(std::move(record));
 }
 
-void AnalyticsService::SendReview(int star) {
+void AnalyticsService::SendReview(int stars) {
   auto record = std::make_shared<Data::ReviewAnalyticsData>();
-  record->star = star;
+  record->star = stars;
   Add(std::move(record));
 }
 
@@ -143,8 +143,8 @@ std::string AnalyticsService::TakePendingAnalytics() {
   return request.append(ListEnd);
 }
 
-void AnalyticsService::Remove(const std::vector<std::string>& ids) {
-  const std::set<std::string> acknowledged(ids.begin(), ids.end());
+void AnalyticsService::Remove(const std::vector<std::string>& recordIds) {
+  const std::set<std::string> acknowledged(recordIds.begin(), recordIds.end());
   const auto isAcknowledged = [&](const auto& record) { return acknowledged.contains(record->id); };
   if (std::erase_if(queue, isAcknowledged) > 0) ScheduleWrite();
 }
@@ -217,7 +217,7 @@ std::string AnalyticsService::GetReferrer() {
 
 void AnalyticsService::ParseLink(const std::string& link) {
   if (link.empty()) return;
-  const std::optional<DeepLink> deepLink = DeepLink::Read(link);
+  const std::optional<DeepLink> deepLink = DeepLink::Parse(link);
   if (!deepLink) return Log::Error("Error parsing deeplink: " + link);
   const auto parameter = deepLink->query.find("referrer");
   if (deepLink->host == "referrer" && parameter != deepLink->query.end()) referrer = parameter->second;
@@ -227,7 +227,7 @@ void AnalyticsService::ParseLink(const std::string& link) {
 
 void AnalyticsService::InitPushMessaging() {
   crashData.SetPushState(PushState::Initializing);
-  const auto started = externalServices.pushMessaging->CheckDependencies(
+  const auto started = externalServices.pushMessaging->CheckAvailability(
       [this](const std::string& status) { HandlePushAvailability(status); });
   if (!started) crashData.SetPushState(PushState::ErrorPrefix + started.error().message);
 }
@@ -263,16 +263,16 @@ void AnalyticsService::SubscribeToPushTopic() {
 // --- Social login, which provides the deep link that led the player to the app store
 
 void AnalyticsService::InitSocialLogin(const std::string& applicationId) {
-  if (externalServices.socialLogin->IsInitialized()) return FetchDeferredLink();
+  if (externalServices.socialLogin->IsInitialized()) return FetchDeferredDeepLink();
   externalServices.socialLogin->Initialize(applicationId, [this] {
-    if (externalServices.socialLogin->IsInitialized()) return FetchDeferredLink();
+    if (externalServices.socialLogin->IsInitialized()) return FetchDeferredDeepLink();
     Log::Info("Unable to initialize the social login");
   });
 }
 
-void AnalyticsService::FetchDeferredLink() {
+void AnalyticsService::FetchDeferredDeepLink() {
   externalServices.socialLogin->ActivateApp();
-  externalServices.socialLogin->FetchDeferredLink(
+  externalServices.socialLogin->FetchDeferredDeepLink(
       [this](const std::optional<std::string>& link) { ParseLink(link.value_or("")); });
 }
 

@@ -38,8 +38,8 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   void SetContext(int episodeId, int chapterId, std::optional<ChoiceMetrics> choiceMetrics);
 
   void SendMetric(const std::string& key, std::vector<std::string> values);
-  void SendAssetDownload(int assetNum, int ms);
-  void SendReview(int star);
+  void SendAssetDownload(int assetCount, int durationMs);
+  void SendReview(int stars);
   /// Called when an ad has ended within three seconds. Does nothing, because short ads aren't reported.
   void OnShortAd() {}
 
@@ -54,7 +54,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
 
   bool HasPendingAnalytics() const override { return sendingEnabled && !queue.empty(); }
   std::string TakePendingAnalytics() override;
-  void Remove(const std::vector<std::string>& ids) override;
+  void Remove(const std::vector<std::string>& recordIds) override;
   void DisableAnalytics() override { sendingEnabled = false; }
 
   /// Returns the app store's name for the attribution service: the fourth part of the application id, such as
@@ -76,7 +76,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   void SubscribeToPushTopic();
 
   void InitSocialLogin(const std::string& applicationId);
-  void FetchDeferredLink();
+  void FetchDeferredDeepLink();
 
   Scheduler& scheduler;
   const LocalFileStore& files;

@@ -9,7 +9,7 @@ namespace Plotvane {
 
 // Short codes in crash reports, which show what the application was doing.
 
-/// Values of `SetSuspend`: whether the application was in the background.
+/// Values of `SetSuspend`: the current step of pausing or resuming the application.
 namespace SuspendState {
 constexpr std::string_view PausedWithoutSave = "pn", Pausing = "ps", Paused = "pe", Resuming = "us",
                            Running = "";
@@ -36,10 +36,10 @@ class CrashReportMetadata {
   /// The server's id of the player.
   void SetUserId(std::string_view value) { SetValue("userID", value); }
   void SetScreen(std::string_view value) { SetValue("ui", value); }
-  void SetSuspend(std::string_view value) { SetValue("suspend", value); }
+  void SetSuspend(std::string_view suspendState) { SetValue("suspend", suspendState); }
   void SetAdNetwork(std::string_view value) { SetValue("ad", value); }
-  void SetSignInState(std::string_view value) { SetValue("gpg", value); }
-  void SetPushState(std::string_view value) { SetValue("push", value); }
+  void SetSignInState(std::string_view signInState) { SetValue("gpg", signInState); }
+  void SetPushState(std::string_view pushMessagingState) { SetValue("push", pushMessagingState); }
 
   /// Truncates long values.
   void SetValue(const std::string& key, std::string_view value);

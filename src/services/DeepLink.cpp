@@ -60,7 +60,7 @@ std::optional<DeepLink::Parameters> ParseQuery(std::string_view query) {
 }  // namespace
 
 /// Splits a link into its host and its query parameters.
-std::optional<DeepLink> DeepLink::Read(const std::string& link) {
+std::optional<DeepLink> DeepLink::Parse(const std::string& link) {
   const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
   const CURLUcode status = curl_url_set(url.get(), CURLUPART_URL, link.c_str(), CURLU_NON_SUPPORT_SCHEME);
   if (status != CURLUE_OK) return std::nullopt;

@@ -15,7 +15,7 @@ struct DeepLink {
   Parameters query;
 
   /// Returns nothing if the link is malformed or has duplicate parameters.
-  static std::optional<DeepLink> Read(const std::string& link);
+  static std::optional<DeepLink> Parse(const std::string& link);
 };
 
 }  // namespace Plotvane

@@ -60,7 +60,7 @@ class PushMessaging {
 
   virtual ~PushMessaging() = default;
   /// Calls `onChecked` with `Available`, or with the reason why the device can't receive messages.
-  virtual Result<> CheckDependencies(std::function<void(const std::string& status)> /*onChecked*/) {
+  virtual Result<> CheckAvailability(std::function<void(const std::string& status)> /*onChecked*/) {
     return {};
   }
   /// Starts receiving messages. `Subscribe` can be called after `onRegistered`.
@@ -77,7 +77,7 @@ class SocialLogin {
   virtual bool IsInitialized() const { return false; }
   virtual void Initialize(const std::string& /*applicationId*/, std::function<void()> /*onFinished*/) {}
   virtual void ActivateApp() {}
-  virtual void FetchDeferredLink(std::function<void(std::optional<std::string> link)> /*onFetched*/) {}
+  virtual void FetchDeferredDeepLink(std::function<void(std::optional<std::string> link)> /*onFetched*/) {}
 };
 
 struct Notification {

@@ -9,10 +9,11 @@ constexpr const char* Channel = "default";
 
 }  // namespace
 
-/// Shows a notification in `delay` seconds.
-void LocalNotifications::Schedule(int id, const std::string& text, const std::string& title, int delay) {
+/// Shows a notification after a delay.
+void LocalNotifications::Schedule(int id, const std::string& text, const std::string& title,
+                                  int delaySeconds) {
   const Notification notification{
-      .id = id, .title = title, .text = text, .time = clock.Now() + std::chrono::seconds(delay)};
+      .id = id, .title = title, .text = text, .time = clock.Now() + std::chrono::seconds(delaySeconds)};
   const Result<> scheduled = TrySchedule(notification);
   if (!scheduled) Log::Error("Unable to schedule a notification: " + scheduled.error().message);
 }

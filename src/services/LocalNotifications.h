@@ -12,8 +12,8 @@ class LocalNotifications {
   LocalNotifications(Notifications& notifications, const Clock& clock)
       : notifications(notifications), clock(clock) {}
 
-  /// Shows the notification after `delay` seconds. Failures are only logged.
-  void Schedule(int id, const std::string& text, const std::string& title, int delay);
+  /// Shows the notification after the delay. Failures are only logged.
+  void Schedule(int id, const std::string& text, const std::string& title, int delaySeconds);
   void Cancel(int id) { notifications.Cancel(id); }
 
  private:

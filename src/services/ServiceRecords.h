@@ -9,7 +9,7 @@
 /// Contents of the files that the services write.
 namespace Plotvane::Data {
 
-/// "ug": a backup of the two ids of this installation. See `DeviceId`.
+/// Content of the file "ug": a backup of the two ids of this installation. See `DeviceId`.
 struct UG {
   std::string u, g;
 

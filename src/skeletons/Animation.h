@@ -12,7 +12,7 @@ namespace Plotvane::Skeletons {
 /// name `Slot::attachments[i]`, or null if the skin has none of that name.
 using Outfit = std::vector<std::vector<const Attachment*>>;
 
-/// A timeline that animates one number of a bone, slot or constraint, such as the rotation of a bone. The
+/// A timeline that animates one property of a bone, slot or constraint, such as the rotation of a bone. The
 /// keys hold absolute values, not offsets from the setup pose.
 template <class Part>
 struct Channel {

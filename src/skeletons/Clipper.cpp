@@ -116,15 +116,15 @@ void Clipper::SetPolygon(std::span<const Vec2> points) {
 }
 
 // The Sutherland-Hodgman algorithm: clip the triangle to each edge of the convex piece in turn.
-void Clipper::ClipTriangle(const Vertex (&triangle)[3], const Piece& piece) {
+void Clipper::ClipTriangle(const Vertex (&triangle)[3], const ConvexPiece& convexPiece) {
   corners.assign(std::begin(triangle), std::end(triangle));
-  for (std::size_t i = 0; i < piece.size() && !corners.empty(); ++i)
-    ClipToLine(piece[i], PointAt(piece, i + 1));
+  for (std::size_t i = 0; i < convexPiece.size() && !corners.empty(); ++i)
+    ClipToLeftOfLine(convexPiece[i], PointAt(convexPiece, i + 1));
 }
 
 // One step of the Sutherland-Hodgman algorithm: keeps the corners to the left of the line, and adds a corner
 // wherever an edge of the polygon crosses the line.
-void Clipper::ClipToLine(Vec2 lineStart, Vec2 lineEnd) {
+void Clipper::ClipToLeftOfLine(Vec2 lineStart, Vec2 lineEnd) {
   clippedCorners.clear();
   for (std::size_t i = 0; i < corners.size(); ++i) {
     const Vertex &corner = corners[i], &next = corners[(i + 1) % corners.size()];

@@ -23,8 +23,8 @@ class Clipper {
     for (std::size_t i = 0; i + 2 < triangles.size(); i += 3) {
       const Vertex triangle[] = {vertices[triangles[i]], vertices[triangles[i + 1]],
                                  vertices[triangles[i + 2]]};
-      for (const Piece& piece : pieces) {
-        ClipTriangle(triangle, piece);
+      for (const ConvexPiece& convexPiece : pieces) {
+        ClipTriangle(triangle, convexPiece);
         if (corners.size() >= 3) add(std::span<const Vertex>(corners));
       }
     }
@@ -32,14 +32,14 @@ class Clipper {
 
  private:
   /// A convex part of the clipping polygon. Its corners are in counterclockwise order.
-  using Piece = std::vector<Vec2>;
+  using ConvexPiece = std::vector<Vec2>;
 
   /// Stores the intersection of the triangle and the piece in `corners`.
-  void ClipTriangle(const Vertex (&triangle)[3], const Piece& piece);
+  void ClipTriangle(const Vertex (&triangle)[3], const ConvexPiece& convexPiece);
   /// Cuts off the part of the polygon `corners` that lies to the right of a line.
-  void ClipToLine(Vec2 lineStart, Vec2 lineEnd);
+  void ClipToLeftOfLine(Vec2 lineStart, Vec2 lineEnd);
 
-  std::vector<Piece> pieces;
+  std::vector<ConvexPiece> pieces;
   std::vector<Vertex> corners, clippedCorners;
 };
 

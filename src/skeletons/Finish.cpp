@@ -119,7 +119,7 @@ void CheckAttachment(const Model& model, const Attachment* attachment, const std
                        "ends clipping at a slot that isn't there");
       break;
     case Attachment::Kind::Path: {
-      // A path has three points for each point on the curve: this point and its two control points.
+      // A path has three vertices for each point on the curve: the point itself and its two control points.
       validator.Expect(pointCount >= 6 && pointCount % 3 == 0, "is a path without curves");
       const std::size_t curveCount = pointCount / 3 - (attachment->isClosed ? 0 : 1);
       validator.Expect(attachment->hasConstantSpeed || attachment->lengths.size() >= curveCount,

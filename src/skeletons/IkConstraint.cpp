@@ -26,12 +26,12 @@ Vec2 VectorToTarget(int bone, Vec2 targetPosition, const Rig& rig) {
   return TransformDirection(*toParent, targetPosition - Vec2{transform.x, transform.y});
 }
 
-/// Converts a boolean of `ConstraintPose`, which stores them as numbers.
+/// Converts a flag of `ConstraintPose` to a boolean. The flags are stored as numbers.
 bool IsSet(float flag) {
   return flag >= 0.5F;
 }
 
-// --- One bone
+// --- Inverse kinematics for one bone
 
 /// Stretches or compresses a bone so that it ends at the target, if the constraint allows it.
 void StretchToTarget(int bone, Vec2 targetPosition, const ConstraintPose& pose, bool isUniform, Rig& rig) {
@@ -55,7 +55,7 @@ void SolveOneBone(int bone, Vec2 targetPosition, const ConstraintPose& pose, boo
   StretchToTarget(bone, targetPosition, pose, isUniform, rig);
 }
 
-// --- Two bones
+// --- Inverse kinematics for two bones
 //
 // The target's distance determines how far the joint between the bones must bend, like an elbow. Then the
 // upper bone is rotated so that the tip of the lower bone reaches the target.

@@ -36,8 +36,8 @@ std::size_t FindKey(const std::vector<AnyKey>& keys, float time) {
   return first;
 }
 
-/// Returns the animated value at `time`: before the first key the value of that key, after the last key that
-/// of the last one.
+/// Returns the animated value at `time`. Before the first key, this is the first key's value; after the last
+/// key, it is the last key's value.
 float ValueAt(const std::vector<Key>& keys, float time);
 
 }  // namespace Plotvane::Skeletons

@@ -82,7 +82,7 @@ class Path {
     return static_cast<float>(step) + fraction;
   }
 
-  /// Returns the point at a position in steps: see `StepAt`.
+  /// Returns a point on the path. `step`: its position, measured in steps like the result of `StepAt`.
   Vec2 PointAt(float step) const {
     const float curvePosition = step / static_cast<float>(stepsPerCurve);
     const std::size_t curve = std::min(static_cast<std::size_t>(curvePosition), curveCount - 1);

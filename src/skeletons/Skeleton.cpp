@@ -18,12 +18,12 @@ Skeleton::Skeleton(ModelPtr newModel) : model(std::move(newModel)), rig(*model) 
 }
 
 void Skeleton::SetSkin(int skin) {
-  UpdateOutfit(skin);
+  SetOutfitFromSkin(skin);
   ActivateBonesAndConstraints(skin);
 }
 
-// Finds the attachment of the skin for each name that a slot can show.
-void Skeleton::UpdateOutfit(int skin) {
+// Looks up the skin's attachment for each name in `Slot::attachments`.
+void Skeleton::SetOutfitFromSkin(int skin) {
   outfit.resize(model->slots.size());
   for (std::size_t i = 0; i < outfit.size(); ++i)
     outfit[i].assign(model->slots[i].attachments.size(), nullptr);

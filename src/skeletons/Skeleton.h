@@ -40,7 +40,7 @@ class Skeleton {
   bool IsBoneActive(int bone) const { return activeBones[bone]; }
 
  private:
-  void UpdateOutfit(int skin);
+  void SetOutfitFromSkin(int skin);
   /// Determines which bones and constraints are active with this skin.
   void ActivateBonesAndConstraints(int skin);
   /// Activates a bone and its ancestors.

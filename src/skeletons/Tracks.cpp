@@ -59,20 +59,20 @@ void Tracks::Advance(float seconds, Skeleton& skeleton) {
   skeleton.ResetPose();
   for (auto& [number, entry] : tracks) {
     AdvanceEntry(entry, seconds);
-    Apply(entry, skeleton.GetOutfit(), skeleton.pose, /*depth=*/0);
+    Apply(entry, skeleton.GetOutfit(), skeleton.pose, /*crossfadeDepth=*/0);
   }
   skeleton.Update();
 }
 
 // During a crossfade, both animations are applied to the pose of the lower tracks, and the results are
 // blended. The previous animation may itself still be fading in.
-void Tracks::Apply(const TrackEntry& entry, const Outfit& outfit, Pose& pose, std::size_t depth) {
+void Tracks::Apply(const TrackEntry& entry, const Outfit& outfit, Pose& pose, std::size_t crossfadeDepth) {
   if (!entry.previous) return entry.animation->Apply(AnimationTime(entry), outfit, pose);
-  if (mixPoses.size() <= depth) mixPoses.emplace_back();
-  Pose& target = mixPoses[depth];
+  if (mixPoses.size() <= crossfadeDepth) mixPoses.emplace_back();
+  Pose& target = mixPoses[crossfadeDepth];
   target = pose;
   entry.animation->Apply(AnimationTime(entry), outfit, target);
-  Apply(*entry.previous, outfit, pose, depth + 1);
+  Apply(*entry.previous, outfit, pose, crossfadeDepth + 1);
   Blend(pose, target, entry.mixTime / entry.mixDuration);
 }
 

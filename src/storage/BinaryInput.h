@@ -23,17 +23,18 @@ class BinaryInput {
 
   std::uint8_t ReadByte() { return TakeBytes(1)[0]; }
 
-  std::uint32_t ReadNumber(int size = 4) {
-    const ByteView bytes = TakeBytes(size);
+  std::uint32_t ReadNumber(int byteCount = 4) {
+    const ByteView bytes = TakeBytes(byteCount);
     std::uint32_t number = 0;
-    for (int i = 0; i < size; ++i) number |= std::uint32_t{bytes[i]} << 8 * i;
+    for (int i = 0; i < byteCount; ++i) number |= std::uint32_t{bytes[i]} << 8 * i;
     return number;
   }
 
-  /// Reads the number of elements that follow. `elements` names them in the error message.
-  std::size_t ReadCount(const char* elements) {
+  /// Reads the number of elements that follow. `elementsForError`: what they are called in the error message,
+  /// such as "types".
+  std::size_t ReadCount(const char* elementsForError) {
     const auto count = ReadOptionalCount();
-    if (!count) throw CorruptDataError(std::string("negative number of ") + elements);
+    if (!count) throw CorruptDataError(std::string("negative number of ") + elementsForError);
     return *count;
   }
 

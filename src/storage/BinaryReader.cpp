@@ -78,11 +78,12 @@ class BodyReader {
   struct StoredType {
     std::string name;
     std::vector<std::string> memberNames;
-    /// The program's type with this name. Null if there is none.
+    /// The registered type for these records. Null if there is none: they are then skipped.
     const RecordType* type = nullptr;
     /// Whether records of an unknown type are skipped without a message.
     bool skipSilently = false;
-    /// The program's members, in the file's order. Null for members that no longer exist.
+    /// The members of `type`, in the order in which the file stores their values. Null for members that
+    /// `type` doesn't have.
     std::vector<const RecordType::Member*> members;
   };
 
@@ -108,10 +109,10 @@ class BodyReader {
     int& depth;
   };
 
-  // --- The lists at the start of the body
+  // --- The type list and the string pool at the start of the body
 
-  /// Reads the names of the file's record types and finds the program's matching types. Returns false if
-  /// there are too many.
+  /// Reads the descriptions of the file's record types and finds the matching registered types. Returns false
+  /// if there are too many.
   bool ReadTypes(std::size_t maxTypes) {
     const std::size_t count = input.ReadCount("types");
     if (count > maxTypes) {
@@ -123,12 +124,12 @@ class BodyReader {
       stored.name = input.ReadString();
       stored.memberNames.resize(input.ReadByte());
       for (std::string& name : stored.memberNames) name = input.ReadString();
-      FindProgramType(stored);
+      FindRegisteredType(stored);
     }
     return true;
   }
 
-  void FindProgramType(StoredType& stored) {
+  void FindRegisteredType(StoredType& stored) {
     stored.type = registry.Find(stored.name);
     if (!stored.type && options.typeFactory) {
       stored.type = options.typeFactory(stored.name);

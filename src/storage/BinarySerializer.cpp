@@ -20,7 +20,7 @@ bool BinarySerializer::HasMagic(ByteView file) {
 }
 
 /// Returns the body of a file. A compressed body is decompressed into `decompressed`, which must outlive the
-/// result. Throws CorruptDataError if the file has an unknown format.
+/// result. Throws CorruptDataError if the file is damaged or has an unknown format.
 ByteView BinarySerializer::ReadBody(ByteView file, Bytes& decompressed, std::size_t memoryLimit) {
   // This also checks that the file has at least the header of version 1.
   if (!HasMagic(file)) throw CorruptDataError("unsupported format");

@@ -44,8 +44,8 @@ class BinaryOutput {
 
 /// Writes the body of a file.
 ///
-/// A body starts with its record types and the strings that occur more than once. The writer therefore visits
-/// all values twice: first to collect the types and strings, then to write the values.
+/// A body starts with its record types and the strings that occur more than once. The writer therefore makes
+/// two passes over all values: the first collects the types and strings, the second writes the values.
 class BodyWriter {
  public:
   BodyWriter(const RecordTypes& registry, bool enumsAsStrings)
@@ -108,7 +108,7 @@ class BodyWriter {
     return hasName ? std::string(type.names[number]) : std::to_string(number);
   }
 
-  // --- First visit: collect types and strings
+  // --- First pass: collect types and strings
 
   /// Collects the record types and strings of a value, including those of its elements and members.
   void Collect(const ValueType& type, const void* value) {
@@ -147,7 +147,7 @@ class BodyWriter {
                         recordType.MembersInFileOrder()};
       storedTypes.push_back(&stored->second);
     }
-    // Visit all fields before all properties: this order determines that of the string pool.
+    // Collect from all fields before all properties: this order determines that of the string pool.
     for (const bool isProperty : {false, true}) {
       for (const RecordType::Member& member : recordType.members) {
         if (member.property == isProperty) Collect(*member.type, AddressOf(member, record));
@@ -161,7 +161,7 @@ class BodyWriter {
     ++used->second.count;
   }
 
-  // --- Second visit: write
+  // --- Second pass: write the body
 
   void WriteTypes() {
     output.WriteCount(storedTypes.size());

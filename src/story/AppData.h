@@ -64,7 +64,8 @@ struct LocalSaveData {
 
 /// Identifies a version of a season's save on the server.
 struct SaveNote {
-  /// Grows each time the player reaches a new position. Stored under the server's name for it.
+  /// Increases each time the player reaches a new position. Stored as `command_id`, which is the server's
+  /// name for it.
   int number = 0;
   /// MD5 of the whole save. Needed because two devices can upload different saves with the same number.
   std::string digest;

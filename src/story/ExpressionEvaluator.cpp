@@ -96,12 +96,14 @@ bool ExpressionEvaluator::Compare(std::string_view condition) const {
 
 // Evaluates comparisons that are joined by `||` and `&&`: `a == 1 && b == 2 || c`.
 //
-// A condition that has parentheses but no quotes is calculated as a whole instead. Comparisons then have the
-// lowest precedence: `a==1 && (b==2)` means `a == (1 && (b==2))`. Existing stories rely on this.
+// A condition that has parentheses but no quotes is evaluated as a single arithmetic expression instead.
+// Comparisons then have the lowest precedence: `a==1 && (b==2)` means `a == (1 && (b==2))`. Existing stories
+// rely on this.
 bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   if (text.empty()) return false;
   const bool hasParentheses = text.find('(') != text.npos;
-  // A calculation would replace the words in string literals with variables.
+  // Don't evaluate string literals as arithmetic: the words in them would be replaced with the values of
+  // variables.
   const bool hasQuotes = text.find('"') != text.npos;
   if (hasParentheses && !hasQuotes) return EvaluateArithmeticCondition(text);
 
@@ -163,27 +165,27 @@ std::string ExpressionEvaluator::EvaluateOperand(std::string_view text) const {
     ReplaceAll(content, "\\\"", "\"");
     return content;
   }
-  const bool isCalculation = text.find_first_of("*+-/%|&()") != text.npos;
-  if (isCalculation) return std::to_string(EvaluateArithmetic(text));
+  const bool isArithmetic = text.find_first_of("*+-/%|&()") != text.npos;
+  if (isArithmetic) return std::to_string(EvaluateArithmetic(text));
   if (std::ranges::all_of(ToUtf32(text), IsNumeric)) return std::string(text);
   return GetValue(text);
 }
 
-// Evaluates a calculation such as `x * 2`. Replaces variables with their values first: `5 * 2`.
+// Evaluates an arithmetic expression such as `x * 2`. Replaces variables with their values first: `5 * 2`.
 int ExpressionEvaluator::EvaluateArithmetic(std::string_view text) const {
-  std::string calculation;
+  std::string expression;
   auto position = text.begin();
   while (position != text.end()) {
     if (IsNameStart(*position)) {
       const auto nameEnd = std::find_if_not(position, text.end(), IsNamePart);
-      calculation += std::to_string(GetInt({position, nameEnd}));
+      expression += std::to_string(GetInt({position, nameEnd}));
       position = nameEnd;
     } else {
-      calculation += *position;
+      expression += *position;
       ++position;
     }
   }
-  return Calculate(calculation);
+  return Calculate(expression);
 }
 
 std::string ExpressionEvaluator::GetValue(std::string_view name) const {

@@ -28,7 +28,7 @@ class ExpressionEvaluator {
 
   /// Evaluates operands that are joined by the concatenation operator `..`.
   std::string EvaluateString(std::string_view text) const;
-  /// Evaluates a string literal, a calculation, a number or a variable.
+  /// Evaluates a string literal, an arithmetic expression, a number or a variable.
   std::string EvaluateOperand(std::string_view text) const;
   int EvaluateArithmetic(std::string_view text) const;
 

@@ -16,7 +16,7 @@ struct SaveData {
   static constexpr const char* NickNameVariable = "player";
   std::optional<std::string> episodeId;
   std::optional<std::string> chapterId;
-  /// Id of the command or state at which the story continues. Without a value at the start of a chapter.
+  /// Id of the command or state at which the story continues. No value at the start of a chapter.
   std::optional<std::string> commandId;
   std::map<std::string, std::string> variables;
   /// The variables at the start of the chapter. Restarting the chapter restores them.

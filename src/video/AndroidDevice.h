@@ -47,7 +47,7 @@ class AndroidDevice {
     /// Destroys `blit` and the created texture.
     void (*NativeVideoPlayerBlit_Destroy)(void* blit);
   };
-  virtual const BlitLibrary& Blit() = 0;
+  virtual const BlitLibrary& GetBlitLibrary() = 0;
 };
 
 }  // namespace Plotvane

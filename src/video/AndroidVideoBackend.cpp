@@ -34,7 +34,7 @@ class AndroidVideoBackend::BlitTexture {
     return nextEventId++;
   }
 
-  // Render events, called on the render thread.
+  // Handlers for render events, called on the render thread.
   static void OnRenderCreate(int eventId) {
     if (const auto texture = Find(eventId)) texture->Create();
   }
@@ -179,7 +179,7 @@ void AndroidVideoBackend::RequestBlitTexture() {
     const int height = std::get<int>(javaPlayer->Call("getVideoHeight"));
     const bool isSizeKnown = width > 0 && height > 0;
     if (!isSizeKnown) return;
-    blitTexture = std::make_shared<BlitTexture>(javaPlayer, device.Blit(), width, height);
+    blitTexture = std::make_shared<BlitTexture>(javaPlayer, device.GetBlitLibrary(), width, height);
     eventId = BlitTexture::Register(blitTexture);
     device.IssueRenderEvent(&BlitTexture::OnRenderCreate, eventId);
     Log::Info("Called to create Blit");
@@ -192,7 +192,8 @@ void AndroidVideoBackend::Release() {
   ReleaseJavaPlayer();
   texture.reset();
   if (!blitTexture) return;
-  // Only the render thread can destroy the GL texture. Until then, the registry keeps the `BlitTexture`.
+  // Only the render thread can destroy the GL texture. The registry keeps the `BlitTexture` until that
+  // has happened.
   device.IssueRenderEvent(&BlitTexture::OnRenderDestroy, eventId);
   blitTexture.reset();
 }

@@ -20,7 +20,7 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   std::string_view TypeName() const override { return "AndroidVideoBackend"; }
   TexturePtr GetTexture() override { return texture; }
   bool LoadLocal(const std::string& path, bool loop) override;
-  bool LoadUrl(const std::string&, bool) override { return false; }
+  bool LoadUrl(const std::string& /*url*/, bool /*loop*/) override { return false; }
   bool LoadData(ByteView bytes, bool loop) override;
   bool IsReady() override { return texture != nullptr; }
   /// Has no effect: the device's player can't change the volume.
@@ -53,7 +53,7 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   std::shared_ptr<BlitTexture> blitTexture;
   /// Identifies `blitTexture` in render events.
   int eventId = -1;
-  /// Makes the GL texture available for drawing. Null until the render thread has created it.
+  /// Wraps the GL texture, so that it can be drawn. Null until the render thread has created the GL texture.
   TexturePtr texture;
   /// The latest result of `IsPlayerReady`.
   bool isPlayerReady = false;

@@ -17,7 +17,7 @@ class EngineVideoBackend : public NativeVideoPlayer::IBackend {
   bool LoadLocal(const std::string& path, bool loop) override;
   /// Downloads the whole file before playback. Only for URLs that end with ".mp4".
   bool LoadUrl(const std::string& url, bool loop) override;
-  bool LoadData(ByteView, bool) override { return false; }
+  bool LoadData(ByteView /*bytes*/, bool /*loop*/) override { return false; }
   bool IsReady() override { return isReady; }
   void SetVolume(float volume) override;
   void Play() override;

@@ -11,9 +11,9 @@ class NullVideoBackend : public NativeVideoPlayer::IBackend {
 
   std::string_view TypeName() const override { return "NullVideoBackend"; }
   TexturePtr GetTexture() override { return nullptr; }
-  bool LoadLocal(const std::string&, bool) override { return false; }
-  bool LoadUrl(const std::string&, bool) override { return false; }
-  bool LoadData(ByteView, bool) override { return false; }
+  bool LoadLocal(const std::string& /*path*/, bool /*loop*/) override { return false; }
+  bool LoadUrl(const std::string& /*url*/, bool /*loop*/) override { return false; }
+  bool LoadData(ByteView /*bytes*/, bool /*loop*/) override { return false; }
   bool IsReady() override { return false; }
   void SetVolume(float) override {}
   void Play() override {}

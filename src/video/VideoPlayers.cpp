@@ -70,10 +70,10 @@ void VideoPlayers::ReleaseUnusedBackends() {
   for (PendingRelease& pending : pendingReleases) --pending.framesLeft;
 }
 
-void VideoPlayers::Remove(NativeVideoPlayer& player, Backend backend) {
+void VideoPlayers::Remove(NativeVideoPlayer& player, Backend backendToRelease) {
   std::erase(openPlayers, &player);
   std::ranges::replace(playersToUpdate, &player, nullptr);
-  pendingReleases.push_back({std::move(backend)});
+  pendingReleases.push_back({std::move(backendToRelease)});
 }
 
 }  // namespace Plotvane

@@ -65,7 +65,7 @@ class VideoPlayers {
   /// Creates a backend of the selected type, or an `EngineVideoBackend` if that is forced.
   Backend CreateBackend();
   void Add(NativeVideoPlayer& player) { openPlayers.push_back(&player); }
-  void Remove(NativeVideoPlayer& player, Backend backend);
+  void Remove(NativeVideoPlayer& player, Backend backendToRelease);
   void ReleaseUnusedBackends();
 
   const Dependencies dependencies;

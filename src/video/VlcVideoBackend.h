@@ -23,8 +23,8 @@ class VlcVideoBackend : public NativeVideoPlayer::IBackend {
   std::string_view TypeName() const override { return "VlcVideoBackend"; }
   TexturePtr GetTexture() override { return texture; }
   bool LoadLocal(const std::string& path, bool loop) override;
-  bool LoadUrl(const std::string&, bool) override { return false; }
-  bool LoadData(ByteView, bool) override { return false; }
+  bool LoadUrl(const std::string& /*url*/, bool /*loop*/) override { return false; }
+  bool LoadData(ByteView /*bytes*/, bool /*loop*/) override { return false; }
   bool IsReady() override { return texture != nullptr; }
   void SetVolume(float volume) override;
 

@@ -31,7 +31,7 @@ struct ApiClientTest : testing::Test, TaskRunner {
 
   LogRecorder log;
 
-  ApiClientTest() : TaskRunner(1) { server.Control("reset"); }
+  ApiClientTest() : TaskRunner(1) { server.SendControlRequest("reset"); }
   ~ApiClientTest() override {
     for (const std::string& secret : {Identity().username, Identity().password, settings.clientSecret}) {
       EXPECT_THAT(log.messages, Each(Not(HasSubstr(secret))));
@@ -114,7 +114,7 @@ TEST_F(ApiClientTest, SendsRequiredHeadersAndReusesToken) {
           R"([{"id":"011003","drama_id":"1","episode_id":"2","chapter_id":"3","desc":"tap","count":"-4"}])"));
 }
 
-TEST_F(ApiClientTest, FailsWithServerStatusAndReportsErrors) {
+TEST_F(ApiClientTest, FailsAndReportsErrorIfServerRespondsWithErrorStatus) {
   const std::pair<const char*, const char*> statuses[] = {
       {"2", "X_RESPONSE_STATUS: Error"},       {"3", "X_RESPONSE_STATUS: ForceUpdate"},
       {"4", "X_RESPONSE_STATUS: AuthFailed"},  {"100", "X_RESPONSE_STATUS: Maintenance"},
@@ -210,7 +210,7 @@ TEST_F(ApiClientTest, SucceedsAfterServerOutageAndExpiredToken) {
   EXPECT_TRUE(response->value()) << response->value().error().message;
 
   // HTTP status 401 means that the token has expired.
-  server.Control("forget-tokens");
+  server.SendControlRequest("forget-tokens");
   server.InjectFault("api", "http", "401");
   AwaitSuccess(client.GetUserStatus());
   EXPECT_EQ(server.CountInLog("token"), 2);
@@ -267,7 +267,7 @@ TEST_F(ApiClientTest, DoesNotRetryPaymentsThatMayHaveBeenProcessed) {
   // again.
   server.InjectFault("api", "status", "2");
   EXPECT_FALSE(AwaitFailure(buy(client)).mayHaveBeenProcessed);
-  server.Control("forget-tokens");
+  server.SendControlRequest("forget-tokens");
   AwaitSuccess(buy(client));
   server.InjectFault("api", "http", "401");
   server.InjectFault("token", "http", "503");

@@ -11,7 +11,7 @@ TEST(DeviceId, CreatesIdsOnceAndStoresThem) {
   std::string uuid, guid;
   {
     Settings settings(folder.path / "settings.json");
-    settings.SetText("guid", "");
+    settings.SetString("guid", "");
     EXPECT_EQ(DeviceId::GetUuid(settings), "");
     uuid = DeviceId::GetOrCreateUuid(settings);
     guid = DeviceId::GetOrCreateGuid(settings);
@@ -24,7 +24,7 @@ TEST(DeviceId, CreatesIdsOnceAndStoresThem) {
   EXPECT_EQ(DeviceId::GetOrCreateUuid(settings), uuid);
   EXPECT_EQ(DeviceId::GetGuid(settings), guid);
 
-  settings.SetText("uuid", "Any-Form");
+  settings.SetString("uuid", "Any-Form");
   EXPECT_EQ(DeviceId::GetOrCreateUuid(settings), "Any-Form");
   EXPECT_EQ(DeviceId::GetOrCreateDebugUUID(settings, "2"), "c79b752e37597510b7f0702ca9d79c40");
 }

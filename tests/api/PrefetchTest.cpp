@@ -72,7 +72,7 @@ TEST_F(PrefetchTest, RetriesIfPrefetchHasFailed) {
   EXPECT_EQ(sentRequests, 2);
 }
 
-TEST_F(PrefetchTest, FailsIfPendingPrefetchFails) {
+TEST_F(PrefetchTest, RequestFailsIfPendingPrefetchFails) {
   StartPrefetch(Subject);
   GetOrRequest(Subject);
   Receive(Fail("no server"));
@@ -80,7 +80,7 @@ TEST_F(PrefetchTest, FailsIfPendingPrefetchFails) {
   EXPECT_EQ(sentRequests, 1);
 }
 
-TEST_F(PrefetchTest, RequestsOtherSeasonAfterPrefetchHasFinished) {
+TEST_F(PrefetchTest, RequestForOtherSeasonWaitsForPendingPrefetch) {
   StartPrefetch(Subject);
   GetOrRequest(OtherSubject);
   EXPECT_EQ(sentRequests, 1) << "must wait for the prefetch";

@@ -36,10 +36,10 @@ TEST_F(AppLifecycleTest, RefillsTicketsWhenDue) {
   TapOn("BtnShop");
   TapOn("exchangeTab");
   ASSERT_EQ(Tickets(), "1");
-  server.Control("balances?tickets=1&refill=0");
+  server.SendControlRequest("balances?tickets=1&refill=0");
   PauseAndResume();
   EXPECT_TRUE(RunUntil([&] {
-    AdvanceTime(0.5f);
+    AdvanceSeconds(0.5f);
     return Tickets() == "5";
   }));
   EXPECT_EQ(server.CountInLog("050011"), 1);

@@ -172,7 +172,7 @@ TEST_F(GameServiceTest, KeepsVariablesWhenChangingOrRestartingChapter) {
   // The response may lack the list of products if the story has none.
   server.InjectFault("api", "omit", "080001", 1000);
   EXPECT_TRUE(device.Await(device.service.NextChapter(save))) << "an opened chapter is free";
-  server.Control("reset");
+  server.SendControlRequest("reset");
 
   save = next.save;
   save.variables["lamp"] = "2";
@@ -233,7 +233,7 @@ TEST_F(GameServiceTest, DoesNotOverwriteNewerSaveOfOtherDevice) {
   EXPECT_EQ(ResumeAt(leftRunning, SaveAt("d")), "e");
 }
 
-TEST_F(GameServiceTest, OtherDeviceDoesNotRestoreSaveAfterReset) {
+TEST_F(GameServiceTest, ResetAlsoDiscardsSaveOfOtherDevice) {
   const TemporaryFolder otherData;
   Device here(server, data), there(server, otherData);
   const SaveData save = SaveAt("a", "1-2");
@@ -287,7 +287,7 @@ TEST_F(GameServiceTest, UploadingUnchangedSaveDoesNotMakeItNewer) {
     here.AwaitSuccess(here.service.SaveGameProgress(SaveAt("a")));
     server.InjectFault("api", "status", "2", 1000);
     EXPECT_FALSE(here.Await(here.service.SaveGameProgress(SaveAt("b"))));
-    server.Control("reset");
+    server.SendControlRequest("reset");
   }
   {
     Device there(server, otherData);
@@ -300,7 +300,7 @@ TEST_F(GameServiceTest, UploadingUnchangedSaveDoesNotMakeItNewer) {
     EXPECT_EQ(ResumeAt(here, SaveAt("b")), "b");
     server.InjectFault("api", "status", "2", 1000);
     for (int i = 0; i < 5; ++i) EXPECT_FALSE(here.Await(here.service.SaveGameProgress(SaveAt("b"))));
-    server.Control("reset");
+    server.SendControlRequest("reset");
   }
   {
     Device there(server, otherData);
@@ -338,7 +338,7 @@ TEST_F(GameServiceTest, EndingOrStartingChapterAlwaysIncrementsSaveNumber) {
   EXPECT_THAT(ReceivedSaveNumbers(server), ElementsAre(1, 2, 3, 4, 5));
 }
 
-TEST_F(GameServiceTest, PausingIdleDeviceDoesNotOverwriteNewerSave) {
+TEST_F(GameServiceTest, PausingIdleAppDoesNotOverwriteNewerSaveOfOtherDevice) {
   const TemporaryFolder otherData;
   {
     Device phone(server, data);
@@ -564,7 +564,7 @@ TEST_F(GameServiceTest, ChargesOnceIfResponsesAreLost) {
   server.InjectFault("api", "lost");
   server.InjectFault("api", "http", "503", 100, 1, 1);
   EXPECT_TRUE(device.AwaitFailure(service.NextChapter(save)).mayHaveBeenProcessed);
-  server.Control("reset");
+  server.SendControlRequest("reset");
   EXPECT_EQ(device.AwaitSuccess(service.NextChapter(save)).status->ticket, tickets -= 1);
   EXPECT_EQ(balances(), (std::array{points, tickets, rubies + 5}));
 
@@ -591,7 +591,7 @@ TEST_F(GameServiceTest, PaidChapterStaysUnlockedOnAllDevicesIfSaveUploadFails) {
       device.AwaitSuccess(device.service.EndChapter(end));
       server.InjectFault("api", fault, value, 100, 1, answersBefore);
       EXPECT_FALSE(device.Await(device.service.NextChapter(end)));
-      server.Control("reset");
+      server.SendControlRequest("reset");
       device.AwaitSuccess(device.service.SaveGameProgressIfNewer(end));  // as when closing the game
     }
     for (const TemporaryFolder* const folder : {&there, &here}) {
@@ -612,7 +612,7 @@ TEST_F(GameServiceTest, ResolvesPendingPaymentBeforeReward) {
   GameService& service = device.service;
   device.LogIn();
   device.AwaitSuccess(service.LoadGameProgress("episode-1"));
-  server.Control("balances?points=290&tickets=5&rubies=0");
+  server.SendControlRequest("balances?points=290&tickets=5&rubies=0");
   EXPECT_EQ(device.AwaitSuccess(service.RequestMinigameStart()).status.point, 300);
 
   // The exchange is charged, but its outcome is unknown until the next request. The mini-game wins nothing.
@@ -624,7 +624,7 @@ TEST_F(GameServiceTest, ResolvesPendingPaymentBeforeReward) {
   EXPECT_EQ(device.AwaitSuccess(service.RequestExchange("1")).ruby, 10);
 
   // The balances were spent on another device.
-  server.Control("balances?points=0&tickets=0&rubies=0");
+  server.SendControlRequest("balances?points=0&tickets=0&rubies=0");
   std::optional<GameService::UserStatus> updated;
   service.onStatusUpdated = [&](const GameService::UserStatus& status) { updated = status; };
   EXPECT_FALSE(device.Await(service.RequestExchange("1")));
@@ -637,7 +637,7 @@ TEST_F(GameServiceTest, GrantsRewardsOnceIfResponsesAreLost) {
   GameService& service = device.service;
   device.LogIn();
   device.AwaitSuccess(service.LoadGameProgress("episode-1"));
-  server.Control("balances?points=0&tickets=5&rubies=0");
+  server.SendControlRequest("balances?points=0&tickets=5&rubies=0");
   device.AwaitSuccess(service.GetUserStatus());
 
   server.InjectFault("api", "lost");
@@ -694,7 +694,7 @@ TEST_F(GameServiceTest, BalancesMatchServerAfterManyLostResponses) {
   Device device(server, data);
   device.LogIn();
   device.AwaitSuccess(device.service.LoadGameProgress("episode-1"));
-  server.Control("balances?points=9000&tickets=9&rubies=9");
+  server.SendControlRequest("balances?points=9000&tickets=9&rubies=9");
   device.AwaitSuccess(device.service.GetUserStatus());
 
   server.InjectFault("api", "lost", "", 1000, 3);
@@ -713,7 +713,7 @@ TEST_F(GameServiceTest, BalancesMatchServerAfterManyLostResponses) {
   }
   EXPECT_GT(succeeded, 15);
   EXPECT_GT(failed, 0);
-  server.Control("reset");
+  server.SendControlRequest("reset");
   device.AwaitSuccess(device.service.GetUserStatus());
   EXPECT_THAT(server.Log(),
               testing::EndsWith(std::to_string(9000 - 100 * succeeded) + " points, 9 tickets, " +

@@ -82,7 +82,8 @@ struct ScreenshotPlayer : Content::IListener {
     isNewPosition = true;
   }
   void OnInput(const Engine::Target& next) override { SetPosition(next); }
-  bool OnChoice(const std::string&, const std::string& next, const std::string&) override {
+  bool OnChoice(const std::string& /*commandId*/, const std::string& next,
+                const std::string& /*purchaseId*/) override {
     SetPosition(next);
     return true;
   }
@@ -125,7 +126,7 @@ TEST(StageTest, PrefersNativeVideoPlayer) {
       return false;
     }
     void IssueRenderEvent(RenderEventCallback, int) override {}
-    const BlitLibrary& Blit() override { return library; }
+    const BlitLibrary& GetBlitLibrary() override { return library; }
     BlitLibrary library{};
     std::vector<std::string> calledMethods;
   };

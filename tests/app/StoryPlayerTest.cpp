@@ -5,7 +5,7 @@
 namespace Plotvane {
 namespace {
 
-TEST(StoryPlayerTest, ResumingAtAnySavePointDoesNotChangeChapter) {
+TEST(StoryPlayerTest, ChapterContinuesIdenticallyFromEverySavePoint) {
   RecordTypes types;
   RegisterStoryRecords(types);
   FileSystemResourceProvider files(TEST_DATA "/story");

@@ -32,7 +32,7 @@ struct TextRecorder : NullUiHost {
     texts.emplace_back(std::lround(seconds), text);
   }
   void SetReadyIcon(bool isShown) override { isReadyForTap = isShown; }
-  void ShowMessage(const std::string&, const std::string&, Action onClose) override {
+  void ShowMessage(const std::string& /*title*/, const std::string& /*text*/, Action onClose) override {
     closePopup = std::move(onClose);
   }
 };
@@ -133,7 +133,7 @@ TEST_F(CompiledSceneTest, CharactersEnterAndLeaveAtScreenEdgeForAllWidths) {
   }
 }
 
-TEST_F(CompiledSceneTest, HiddenObjectsDisappearAfterEachTransition) {
+TEST_F(CompiledSceneTest, HidingWithAnyTransitionRemovesObject) {
   player.ResizeWindow(228, 128);
   for (const std::string transition : {"Fade", "Flip", "PopBottom", "PopLeft", "PopRight"}) {
     Play("== one\nstage here\ncast ida x=300\nhide ida by " + transition + "\npause 1\n> UI.ChapterEnd");
@@ -143,7 +143,7 @@ TEST_F(CompiledSceneTest, HiddenObjectsDisappearAfterEachTransition) {
   }
 }
 
-TEST_F(CompiledSceneTest, TransitionToNextPartRemovesEffects) {
+TEST_F(CompiledSceneTest, TransitionToNextStateRemovesEffects) {
   Play(
       "== one\nstage here\neffect touch x=360 y=640\npause 1\n-> two by Fade\n== two\nstage here\n: Dark.\n"
       "> UI.ChapterEnd");
@@ -171,21 +171,21 @@ TEST_F(CompiledSceneTest, TextsWaitForPrecedingPauses) {
                                                    testing::Pair(4, "Five.")));
 }
 
-TEST_F(CompiledSceneTest, ContinuesWithNextPartAfterAnyLastCommand) {
+TEST_F(CompiledSceneTest, ContinuesWithNextStateAfterEveryKindOfCommand) {
   for (const std::string lastLines :
        {"popup A | One.", "popup A | One.\npopup B | Two.", "popup A | One.\npause 1", "> UI.Popup text=One.",
         "popup A | One.\ncast ida", "pause 1", ": One.", "text: One.\npause 1", "> UI.WaitInput",
         "cast ida\ntouch ida -> one\n: One."}) {
     recorder.texts.clear();
     Play("== one\nstage here\n" + lastLines + "\n== two\nstage here\n: Here.\n> UI.ChapterEnd");
-    const auto isInNextPart = [&] {
+    const auto isInNextState = [&] {
       return !recorder.texts.empty() && recorder.texts.back().second == "Here.";
     };
-    for (int frame = 0; frame < 100 && !isInNextPart(); ++frame) {
+    for (int frame = 0; frame < 100 && !isInNextState(); ++frame) {
       if (const auto closePopup = std::exchange(recorder.closePopup, {})) closePopup();
       StepAndTap();
     }
-    EXPECT_TRUE(isInNextPart()) << lastLines;
+    EXPECT_TRUE(isInNextState()) << lastLines;
   }
 }
 

@@ -41,7 +41,7 @@ void ExpectNoMistakes(const std::vector<std::string>& texts) {
   for (const std::string& text : texts) EXPECT_EQ(CompileWith(text), "") << text;
 }
 
-TEST(ErrorMessagesTest, ReportsUnknownNames) {
+TEST(ErrorMessagesTest, ReportsUnknownNamesInCommandsAndTexts) {
   ExpectNoMistakes({"ida calm: How are you?"});
   ExpectMistakes({
       "ida clam: How are you?",
@@ -157,7 +157,7 @@ TEST(ErrorMessagesTest, ReportsOptionsThatCannotBeChosen) {
   });
 }
 
-TEST(ErrorMessagesTest, ReportsTextsThatWouldBeShownIncorrectly) {
+TEST(ErrorMessagesTest, ReportsSyntaxAndMarkupMistakesInTexts) {
   ExpectMistakes({
       "ida:",
       "ida: Hello. # softly",
@@ -201,7 +201,7 @@ TEST(ErrorMessagesTest, ReportsEndlessLoops) {
        "stage here\n: Touched.\n-> one"});
 }
 
-TEST(ErrorMessagesTest, ReportsPopupsBelowDialogue) {
+TEST(ErrorMessagesTest, ReportsPopupAfterDialogueInSameState) {
   ExpectMistakes({"popup Tide table | The sea returns."});
   EXPECT_THAT(CompileWith("== more\nstage here\nida: Hello.\npopup Tide table | The sea returns."),
               StartsWith("c.txt:8: error: a popup must come first in its part"));

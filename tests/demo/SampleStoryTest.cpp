@@ -283,7 +283,9 @@ class StoryExplorer : public NullUiHost, public Content::IListener {
   void SetText(const std::string& speaker, const std::string& text) override {
     texts.insert({speaker, text});
   }
-  void AddQuestion(const std::string& text, const std::string&, Action) override { texts.insert(text); }
+  void AddQuestion(const std::string& text, const std::string& /*purchaseID*/, Action) override {
+    texts.insert(text);
+  }
   void ShowMessage(const std::string& title, const std::string& text, Action onClose) override {
     texts.insert({title, text});
     closeMessage = std::move(onClose);

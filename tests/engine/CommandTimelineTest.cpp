@@ -32,7 +32,7 @@ struct CommandTimelineTest : testing::Test {
   std::vector<float> Values() { return std::exchange(values, {}); }
 };
 
-TEST_F(CommandTimelineTest, FiresEventsOnceSortedByTime) {
+TEST_F(CommandTimelineTest, FiresEachEventOnceInTimeOrder) {
   Event("b", 1);
   Event("a", 0);
   Event("c", 1);
@@ -74,7 +74,7 @@ TEST_F(CommandTimelineTest, LastInterpolationOfSegmentEndsWithProgressOne) {
   }
 }
 
-TEST_F(CommandTimelineTest, ReappliesOrderedInterpolationsAtEndOfStep) {
+TEST_F(CommandTimelineTest, AppliesInterpolationsWithOrderAgainAtEndOfStep) {
   Lerp("second", 0, 1, 2);
   Lerp("first", 0, 1, 1);
   Event("event", 0.2f);

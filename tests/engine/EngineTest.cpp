@@ -130,7 +130,7 @@ TEST_F(EngineTest, SkipsStatesThatOnlyJumpToAnother) {
   EXPECT_THAT(module->TakeEvents(), IsEmpty()) << "it must not run during a pause";
 }
 
-TEST_F(EngineTest, StateThatOnlyJumpsKeepsItsModulesAlive) {
+TEST_F(EngineTest, UnregisteredModuleStaysAliveInStateThatOnlyJumps) {
   Play({State("branch", {Make<Commands::Jump>("jump", 0)})});
   engine.Load({});
   engine.UnregisterModule(*module);
@@ -201,7 +201,7 @@ TEST_F(EngineTest, CanBeDestroyedWhileStateLoads) {
   EXPECT_THAT(module->TakeEvents(), IsEmpty());
 }
 
-TEST_F(EngineTest, LoadsStateThatContainsCommand) {
+TEST_F(EngineTest, LoadsStateThatContainsRequestedCommand) {
   Play({State("one", {Make("a", 0)}),
         State("two", {Make("b", 0), Make<Commands::UI::WaitInput>("wait", 1), Make("c", 2), Make("d", 3)})});
   engine.Load("c");

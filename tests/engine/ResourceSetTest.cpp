@@ -56,10 +56,10 @@ struct NumberLoader : LoadableResource<int> {
 
 struct ResourceSetTest : testing::Test {
   std::unique_ptr<ResourceSet> MakeSet(const std::vector<std::string>& paths, ResourceSet* previous = nullptr,
-                                       bool keepCached = true) {
+                                       bool includeCached = true) {
     auto set = std::make_unique<ResourceSet>();
     for (const std::string& path : paths) set->Request<TextLoader>({path}, files);
-    set->TakeOver(previous, keepCached);
+    set->TakeOver(previous, includeCached);
     set->Load([this] { ++loadedSets; });
     if (previous) previous->Release();
     return set;
@@ -139,11 +139,11 @@ TEST_F(ResourceSetTest, MovesSharedResourcesToNextSet) {
 }
 
 TEST_F(ResourceSetTest, CacheKeepsMostRecentlyUsedResources) {
-  const auto survivors = [&](int capacity, bool keepCached, const std::vector<std::string>& used) {
+  const auto survivors = [&](int capacity, bool includeCached, const std::vector<std::string>& used) {
     auto first = MakeSet({"a", "b", "c"});
     first->SetCapacity<TextLoader>(capacity);
     for (const std::string& path : used) first->Get<std::string>({path});
-    auto second = MakeSet({"b"}, first.get(), keepCached);
+    auto second = MakeSet({"b"}, first.get(), includeCached);
     std::string found;
     for (const char* path : {"a", "b", "c"}) found += second->Get<std::string>({path}) ? path : "";
     return found;

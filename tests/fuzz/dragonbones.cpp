@@ -9,11 +9,11 @@ using namespace Plotvane::Skeletons::Dragonbones;
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   const std::string_view text(reinterpret_cast<const char*>(data), size);
   std::string error;
-  auto atlas = AtlasFile::Read(text, error);
+  auto atlas = AtlasFile::Parse(text, error);
   // Most inputs are armatures. They get an atlas with one image.
   if (!atlas)
-    atlas = AtlasFile::Read(R"({"imagePath": "a", "SubTexture": [{"name": "a", "width": 4}]})", error);
-  const auto file = ArmatureFile::Read(text, error);
+    atlas = AtlasFile::Parse(R"({"imagePath": "a", "SubTexture": [{"name": "a", "width": 4}]})", error);
+  const auto file = ArmatureFile::Parse(text, error);
   if (!file) return 0;
   const auto skeletonData =
       std::make_shared<DragonBonesData>(file, std::vector<DragonBonesData::Atlas>{{atlas, nullptr, {8, 8}}});
@@ -24,7 +24,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     for (const Animation& animation : model->skeleton->animations) {
       for (const float progress : {0.0F, 0.4F, 1.0F}) {
         armature.SeekAnimation(animation, progress);
-        armature.UpdatePose();
+        armature.UpdatePoseIfChanged();
         mesh.Clear();
         armature.AddToMesh(mesh);
       }

@@ -18,6 +18,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   }
   SaveData legacySave;
   SaveDataJson::ReadLegacyVariables(text, legacySave);
-  DeepLink::Read(text);
+  DeepLink::Parse(text);
   return 0;
 }

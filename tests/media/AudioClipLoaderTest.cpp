@@ -52,7 +52,7 @@ class AudioClipLoaderTest : public testing::Test {
     AudioSource source(songMixer);
     source.PlayOnce(AudioClip::FromSamples("", songMixer.SampleRate(), 1, std::vector<float>(20000, 0.5f)));
     AudioRecorder recorder(songMixer);
-    recorder.Advance(0.5);
+    recorder.Record(0.5);
     recorder.Save(folder.path / "song.wav");
   }
 
@@ -85,7 +85,7 @@ TEST_F(AudioClipLoaderTest, PlaysMusicFromMemoryUntilRelease) {
   Load(streamed, "song.wav");
   ASSERT_TRUE(streamed.value);
   EXPECT_EQ(streamed.value->Name(), "song.wav");
-  EXPECT_FLOAT_EQ(streamed.value->Length(), 0.5f);
+  EXPECT_FLOAT_EQ(streamed.value->LengthInSeconds(), 0.5f);
   EXPECT_FALSE(IsOpen("song.wav")) << "the mixer must not have to wait for the disk";
 
   AudioSource source(mixer);
@@ -93,10 +93,10 @@ TEST_F(AudioClipLoaderTest, PlaysMusicFromMemoryUntilRelease) {
   source.Play();
   source.PlayOnce(streamed.value);
   AudioRecorder recorder(mixer);
-  recorder.Advance(0.1);
+  recorder.Record(0.1);
   EXPECT_NEAR(recorder.Samples().back(), 1, 0.001f);
   streamed.Release();
-  recorder.Advance(0.1);
+  recorder.Record(0.1);
   EXPECT_EQ(recorder.Samples().back(), 0);
   streamed.Release();
 }
@@ -113,7 +113,7 @@ TEST_F(AudioClipLoaderTest, ReloadsDamagedCachedFile) {
     ASSERT_FALSE(Files::Write(provider.cachePath, damagedFile));
     Load(*loader, "song.wav");
     ASSERT_TRUE(loader->value);
-    EXPECT_FLOAT_EQ(loader->value->Length(), 0.5f);
+    EXPECT_FLOAT_EQ(loader->value->LengthInSeconds(), 0.5f);
   }
 }
 

@@ -136,7 +136,7 @@ TEST(ImageReaders, DecodeKtxPixelFormats) {
   EXPECT_FALSE(TextureLoader::Decode(CreateKtx(GlRgbDxt1, 1, RgbPixels))) << "unsupported format";
 }
 
-TEST(ImageReaders, SkipLargestMipLevelsOfDdsFiles) {
+TEST(ImageReaders, SkipLargestMipLevelsOfDdsFilesOnRequest) {
   const Bytes file = ReadFile(std::filesystem::path(TEST_DATA) / "dxt1.dds");
   const auto all = DdsReader::Decode(file), small = DdsReader::Decode(file, 2);
   ASSERT_TRUE(all && small);

@@ -90,7 +90,7 @@ class AudioTest : public testing::Test {
     for (int i = 0; i < seconds * FramesPerSecond; ++i) {
       WaitForPreparation();
       engine.StepFrame({.seconds = 1.0f / FramesPerSecond});
-      recorder.Advance(1.0 / FramesPerSecond);
+      recorder.Record(1.0 / FramesPerSecond);
     }
   }
 

@@ -75,7 +75,7 @@ TEST_F(QuickTimeTest, CountGameRequiresMinimumNumberOfPresses) {
   }
 }
 
-TEST_F(QuickTimeTest, CountsOnePressPerFrameInsideTheScreen) {
+TEST_F(QuickTimeTest, IgnoresPressesOutsideScreenAndCountsOnePerFrame) {
   auto count = std::make_shared<Count>();
   count->time = 1;
   StartGame(count);
@@ -100,7 +100,7 @@ TEST_F(QuickTimeTest, CountsOnePressPerFrameInsideTheScreen) {
   EXPECT_TRUE(engine.IsPlaying());
 }
 
-TEST_F(QuickTimeTest, ContinuesStoryAfterPauseInWhichGameEnded) {
+TEST_F(QuickTimeTest, ContinuesAfterPauseIfQuickTimeGameEndedDuringIt) {
   engine.RegisterModule(std::make_shared<General>(engine));
   for (const bool isPaused : {false, true}) {
     SCOPED_TRACE(isPaused ? "paused" : "not paused");

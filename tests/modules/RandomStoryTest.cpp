@@ -226,7 +226,7 @@ std::string Describe(const Chapter& chapter) {
 /// Stands in for a clickable object in the scene: takes taps that no other module has handled.
 struct ClickableObject : Engine::Module, Engine::InputHandler {
   explicit ClickableObject(Engine& engine) : engine(engine) {
-    effects.OnCommand<SetObjectClickable>(
+    effects.RegisterEffect<SetObjectClickable>(
         CommandEffects::RunPolicy::Always,
         [this](const SetObjectClickable& command) { target = command.nextID; });
   }
@@ -236,7 +236,7 @@ struct ClickableObject : Engine::Module, Engine::InputHandler {
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { target.reset(); }
   bool IsBlockingInput() override { return false; }
   bool OnInput(int, int, int, int) override {
-    if (target) engine.JumpByDecision(std::exchange(target, std::nullopt));
+    if (target) engine.ReportDecisionAndJump(std::exchange(target, std::nullopt));
     return true;
   }
 
@@ -345,30 +345,33 @@ class SimulatedPlayer : Content::IUiHost, Content::IListener {
 
   void OnInput(const Engine::Target& next) override { RecordStep(next); }
   void OnYesNoAnswer(const std::string& next) override { RecordStep(next); }
-  bool OnChoice(const std::string&, const std::string& next, const std::string&) override {
+  bool OnChoice(const std::string& /*commandId*/, const std::string& next,
+                const std::string& /*purchaseId*/) override {
     RecordStep(next);
     return true;
   }
 
   void SetTextBoxVisible(bool visible) override { isTextBoxVisible = visible; }
   void SetText(const std::string&, const std::string& newText) override { text = newText; }
-  void SetBackgroundAlpha(float) override {}
+  void SetBackgroundAlpha(float /*alpha*/) override {}
   void CompleteTyping() override {}
   bool IsTypingDone() override { return true; }
-  void SetAutoIcon(bool) override {}
-  void SetReadyIcon(bool) override {}
+  void SetAutoIcon(bool /*isAutoModeOn*/) override {}
+  void SetReadyIcon(bool /*visible*/) override {}
   void ClearQuestions() override {
     options.clear();
     hasSeenQuestion = false;
   }
-  void AddQuestion(const std::string&, const std::string&, Action onChoice) override {
+  void AddQuestion(const std::string& /*optionText*/, const std::string& /*purchaseID*/,
+                   Action onChoice) override {
     options.push_back(std::move(onChoice));
   }
   void CloseDialogs() override { dialogActions.clear(); }
-  void ShowMessage(const std::string&, const std::string&, Action onClose) override {
+  void ShowMessage(const std::string& /*title*/, const std::string& /*text*/, Action onClose) override {
     dialogActions = {std::move(onClose)};
   }
-  void ShowYesNoModal(const std::string&, const std::string&, Action onYes, Action onNo) override {
+  void ShowYesNoModal(const std::string& /*title*/, const std::string& /*text*/, Action onYes,
+                      Action onNo) override {
     dialogActions = {std::move(onYes), std::move(onNo)};
   }
 
@@ -399,7 +402,7 @@ std::string Compare(const std::vector<std::string>& expected, const std::vector<
 }
 
 /// The environment variable PLOTVANE_SEEDS sets the number of random stories.
-TEST(RandomStoryTest, TapsAndRestartsDoNotChangeStory) {
+TEST(RandomStoryTest, PlayersSeeSameStoryWhetherTheyWaitTapOrRestart) {
   const char* const seedSetting = std::getenv("PLOTVANE_SEEDS");
   const unsigned seedCount = seedSetting ? static_cast<unsigned>(std::atoi(seedSetting)) : 100;
   for (unsigned seed = 0; seed < seedCount; ++seed) {

@@ -66,10 +66,10 @@ class DragonbonesNodesTest : public testing::Test, public SceneFixture {
     });
   }
 
-  std::shared_ptr<DragonbonesNode::Description> Character(auto&& set) {
+  std::shared_ptr<DragonbonesNode::Description> Character(auto&& setFields) {
     return Describe<DragonbonesNode::Description>("character", [&](auto& character) {
       character.path = "hero_ske.json", character.layer = "near";
-      set(character);
+      setFields(character);
     });
   }
 

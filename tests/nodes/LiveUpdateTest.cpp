@@ -96,7 +96,7 @@ TEST_F(LiveUpdateTest, ReplacesImagesWhenNewOnesAreLoaded) {
   ExpectPixels({{110, 10, Green}, {110, 50, Black}});
 }
 
-TEST_F(LiveUpdateTest, AppliesUpdateToLoadingState) {
+TEST_F(LiveUpdateTest, AppliesUpdateToStateThatIsStillLoading) {
   engine.Jump("next");
   ASSERT_TRUE(engine.IsPreparing());
   bool isDone = false;

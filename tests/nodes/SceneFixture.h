@@ -52,21 +52,21 @@ class SceneFixture {
     files.contents[path] = EncodeImage(path, image);
   }
 
-  /// Creates a description. `set` fills in its fields.
+  /// Creates a description. `setFields` fills in its fields.
   template <class Description>
-  std::shared_ptr<Description> Describe(const std::string& id, auto&& set) {
+  std::shared_ptr<Description> Describe(const std::string& id, auto&& setFields) {
     auto description = std::make_shared<Description>();
     description->id = id;
-    set(*description);
+    setFields(*description);
     return description;
   }
 
   /// Adds a command to the last state.
   template <class Kind>
-  void AddCommand(float startTime, auto&& set) {
+  void AddCommand(float startTime, auto&& setFields) {
     auto command = std::make_shared<Kind>();
     command->startTime = startTime;
-    set(*command);
+    setFields(*command);
     chapter.states.back().commands.push_back(command);
   }
   /// Adds a command that shows the object with this description. The object gets the description's id.
@@ -76,7 +76,7 @@ class SceneFixture {
   void AddState(const std::string& id) { chapter.states.emplace_back().id = id; }
 
   /// Loads images in full size, including parts that are never visible.
-  void LoadFullImages() {
+  void UseFullSizeImages() {
     media.sizeHook = [](const std::string&, int&, int&) {};
   }
 
@@ -101,8 +101,8 @@ class SceneFixture {
   void FinishLoading() {
     ASSERT_TRUE(RunFramesUntil(
         scheduler, [&] { return !engine.IsPreparing(); }, 0));
-    RunFrame(0);
-    RunFrame(0);
+    RunFrame(/*seconds=*/0);
+    RunFrame(/*seconds=*/0);
   }
 
   void RunFrame(float seconds, FrameInput input = {}) {
@@ -114,8 +114,10 @@ class SceneFixture {
     videos.Update(seconds);
   }
 
-  /// `x` and `y`: pixels from the lower left corner of the window.
-  void Tap(float x, float y) { RunFrame(0, {.pointerX = x, .pointerY = y, .pointerPressed = true}); }
+  /// `pixelX` and `pixelY`: position relative to the lower left corner of the window.
+  void Tap(float pixelX, float pixelY) {
+    RunFrame(0, {.pointerX = pixelX, .pointerY = pixelY, .pointerPressed = true});
+  }
 
   Image TakeScreenshot() {
     scene->RenderTo(window->Screen());

@@ -112,7 +112,7 @@ TEST_F(SpineNodeTest, IgnoresColorOfTransparentPixelsInPremultipliedAtlas) {
   ExpectPixels({{5, 10, Red}, {15, 10, Black}});
 }
 
-TEST_F(SpineNodeTest, ShowsValidCharactersDespiteInvalidOnes) {
+TEST_F(SpineNodeTest, ShowsValidSkeletonsDespiteInvalidOnes) {
   AddFile("loop.json", R"({"bones": [{"name": "a", "parent": "a"}]})");
   AddFile("blank.atlas", "gone.png\nsize: 20, 10\nred\nbounds: 0, 0, 10, 10\ngreen\nbounds: 10, 0, 10, 10\n");
   const auto characterFrom = [&](const std::string& path, const std::string& atlas) {
@@ -132,7 +132,7 @@ TEST_F(SpineNodeTest, ShowsValidCharactersDespiteInvalidOnes) {
   ExpectPixels({{10, 10, Red}});
 }
 
-TEST_F(SpineNodeTest, ReloadsUnreadableCharacterOnlyOnce) {
+TEST_F(SpineNodeTest, ReloadsUnreadableSkeletonOnlyOnce) {
   AddFile("new.json", R"({"skeleton": {"spine": "9"}, "bones": [{"name": "a", "parent": "b"}]})");
   // Loading the file again gives the same content, as if the file on the server was unreadable.
   files.intact = files.contents;

@@ -40,11 +40,11 @@ class VideoNodeTest : public testing::Test {
     MakeClip(folder.path / name, arguments + " -pix_fmt yuv420p");
     story.files.contents[name] = *Files::Read(folder.path / name);
   }
-  /// Adds the description of a video. `set` fills in its fields.
-  void DescribeVideo(const std::string& id, auto&& set) {
+  /// Adds the description of a video. `setFields` fills in its fields.
+  void DescribeVideo(const std::string& id, auto&& setFields) {
     story.layout.descriptions.push_back(story.Describe<VideoNode::Description>(id, [&](auto& video) {
       video.layer = "near";
-      set(video);
+      setFields(video);
     }));
   }
   /// Runs frames of 0.05 s.

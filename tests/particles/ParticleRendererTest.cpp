@@ -126,7 +126,7 @@ TEST_F(ParticleRendererTest, SupportsNormalAndAdditiveBlending) {
   }
 }
 
-TEST_F(ParticleRendererTest, DebugPointsShowPositions) {
+TEST_F(ParticleRendererTest, DrawsDebugPointsAtParticlePositions) {
   DebugPointRenderer renderer(graphics);
   TestEffect test(R"({"spawnCountMin": 1, "spawnCountMax": 1, )" +
                   ParticleSettings(R"("useTint": true, "tintStart": 65280, "tintEnd": 65280)") + "}");

@@ -54,7 +54,7 @@ TEST(MessagePack, ReadsIntegersFromAllFormatsUpTo32Bits) {
   }
 }
 
-TEST(MessagePack, WritesLongTextsListsAndMaps) {
+TEST(MessagePack, WritesLongStringsArraysAndMaps) {
   for (const auto& [size, header] : {std::pair<std::size_t, const char*>{31, "BF"},
                                      {32, "D920"},
                                      {255, "D9FF"},

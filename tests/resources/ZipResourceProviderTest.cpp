@@ -77,7 +77,7 @@ TEST_F(ZipResourceProviderTest, RejectsOnlyDamagedFiles) {
   EXPECT_THAT(log.messages, IsEmpty());
 }
 
-TEST_F(ZipResourceProviderTest, ReadsTruncatedArchivesWithoutCrash) {
+TEST_F(ZipResourceProviderTest, TruncatedArchivesDoNotCauseCrash) {
   const Bytes archive = Files::Read(CreateArchive({{"a", "picture"}, {"b", "sound"}}, ZIP_CM_STORE)).value();
   for (std::size_t length = 0; length < archive.size(); length += 7) {
     ZipResourceProvider truncated(Bytes(archive.begin(), archive.begin() + static_cast<long>(length)));

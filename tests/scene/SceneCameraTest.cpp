@@ -13,7 +13,7 @@ void ExpectNear(Vec2 actual, Vec2 expected) {
 TEST(SceneCamera, FitsDesignHeightIntoView) {
   // The view is 10 world units high.
   const SceneCamera camera(1080, 1920, {{"back"}});
-  const Affine toWorld = camera.ToWorld(camera.Layers()[0]);
+  const Affine toWorld = camera.LayerToWorld(camera.Layers()[0]);
   ExpectNear(toWorld.Apply({0, 0}), {-2.8125F, -5});
   ExpectNear(toWorld.Apply({1080, 1920}), {2.8125F, 5});
 }
@@ -34,7 +34,7 @@ TEST(SceneCamera, MovesAndZoomsLayersByTheirInfluence) {
     SCOPED_TRACE(influence);
     SceneCamera camera(1000, 1000, {{"layer", influence}});
     camera.SetPlacement({.x = 100, .y = 0, .scale = 2});
-    const Affine toWorld = camera.ToWorld(camera.Layers()[0]);
+    const Affine toWorld = camera.LayerToWorld(camera.Layers()[0]);
     ExpectNear(toWorld.Apply({0, 500}), (leftEdge - Vec2{500, 500}) * WorldUnitsPerDesignUnit);
     EXPECT_NEAR(toWorld.a, scale * WorldUnitsPerDesignUnit, 1e-6);
   }
@@ -45,7 +45,7 @@ TEST(SceneCamera, ShakeOffsetsDoNotAccumulate) {
   const std::vector<std::string> shakenLayers{"near", "far"};
   const auto offsetOf = [&](const char* layer) {
     constexpr float DesignUnitsPerWorldUnit = 10;
-    return camera.ToWorld(*camera.FindLayer(layer)).Apply({50, 50}) * DesignUnitsPerWorldUnit;
+    return camera.LayerToWorld(*camera.FindLayer(layer)).Apply({50, 50}) * DesignUnitsPerWorldUnit;
   };
   camera.Shake(shakenLayers, {7, 7});
   camera.Shake(shakenLayers, {10, -2});
@@ -69,8 +69,8 @@ TEST(SceneCamera, IgnoresPlacementsWithScaleZero) {
   SceneCamera camera(100, 100, {{"layer"}});
   camera.MoveTo({10, 0, 2});
   camera.MoveTo({0, 0, 0});
-  EXPECT_EQ(camera.LastTarget().scale, 2);
-  EXPECT_NEAR(camera.ToWorld(camera.Layers()[0]).a, 0.2F, 1e-6);
+  EXPECT_EQ(camera.LastMoveEnd().scale, 2);
+  EXPECT_NEAR(camera.LayerToWorld(camera.Layers()[0]).a, 0.2F, 1e-6);
 }
 
 }  // namespace

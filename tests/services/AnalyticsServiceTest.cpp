@@ -189,7 +189,7 @@ struct FakeServices : Attribution, PushMessaging, SocialLogin {
     for (const auto& [key, value] : values) calls.back() += " " + key + "=" + value;
     return {};
   }
-  Result<> CheckDependencies(std::function<void(const std::string&)> checked) override {
+  Result<> CheckAvailability(std::function<void(const std::string&)> checked) override {
     onChecked = std::move(checked);
     return {};
   }
@@ -205,7 +205,7 @@ struct FakeServices : Attribution, PushMessaging, SocialLogin {
     calls.push_back("social " + id);
     onInitialized = std::move(onFinished);
   }
-  void FetchDeferredLink(std::function<void(std::optional<std::string>)> onFetched) override {
+  void FetchDeferredDeepLink(std::function<void(std::optional<std::string>)> onFetched) override {
     onFetched("game://referrer?referrer=mia");
   }
 };

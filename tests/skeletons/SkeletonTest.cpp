@@ -106,7 +106,7 @@ TEST(IkConstraint, TwoBonesReachTarget) {
   EXPECT_THAT(PositionOf(MakeArm({40, 30}, {}, unevenlyScaled), Hand), IsAt(40, 30));
 }
 
-TEST(IkConstraint, TwoBonesStretchOrFullyExtendIfTargetIsOutOfReach) {
+TEST(IkConstraint, TwoBonesExtendTowardsDistantTargetAndStretchIfAllowed) {
   EXPECT_THAT(PositionOf(MakeArm({100, 0}, {}), Hand), IsAt(70, 0));
   EXPECT_THAT(PositionOf(MakeArm({100, 0}, {.stretches = 1}), Hand), IsAt(100, 0));
   // The target is 10 beyond the start of the soft range. So the hand lags behind by 10 * 10 / (4 * 20).

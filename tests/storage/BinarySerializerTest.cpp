@@ -53,9 +53,9 @@ TEST_F(BinarySerializerTest, WritesExpectedBytes) {
   choice.startTime = 2;
   choice.purchaseID = "two";
   FileBuilder expected;
-  expected.Number(1).Type("Plotvane.Player.Commands.UI.PremiumChoice",
-                          {"condition", "id", "nextID", "startTime", "purchaseID", "text"});
-  expected.Number(1).Name("one");
+  expected.RawUint32(1).Type("Plotvane.Player.Commands.UI.PremiumChoice",
+                             {"condition", "id", "nextID", "startTime", "purchaseID", "text"});
+  expected.RawUint32(1).RawText("one");
   expected.Byte(0).Text("").Byte(251).Byte(0).Null().Float(2).Text("two").Byte(251).Byte(0);
   const Bytes file = serializer.Serialize(choice, Uncompressed).value();
   EXPECT_EQ(Bytes(file.begin() + 14, file.end()), expected.body);
@@ -243,21 +243,21 @@ TEST_F(BinarySerializerTest, SupportsUpTo127RecordTypes) {
   EXPECT_TRUE(dynamic_cast<Numbered<126>*>(read->back().get()));
 
   FileBuilder fileWith128Types;
-  fileWith128Types.Number(128);
+  fileWith128Types.RawUint32(128);
   for (int i = 0; i < 128; ++i) fileWith128Types.Type("Numbered0", {});
-  fileWith128Types.Number(0).List(0);
-  EXPECT_FALSE(Read<std::vector<std::shared_ptr<Record>>>(fileWith128Types.File()));
+  fileWith128Types.RawUint32(0).List(0);
+  EXPECT_FALSE(Read<std::vector<std::shared_ptr<Record>>>(fileWith128Types.Build()));
   EXPECT_THAT(messages, ElementsAre("unimplemented extended types 128 > 127\n"));
 }
 
 TEST_F(BinarySerializerTest, SkipsUnknownTypesAndMembersOfOtherVersions) {
   FileBuilder builder;
-  builder.Number(3)
+  builder.RawUint32(3)
       .Type("Plotvane.Player.Drama.DramaData",
             {"package", "lost", "lostList", "orientation", "episodes", "lang"})
       .Type("Plotvane.Player.Drama.DramaData+Episode", {"name", "thumbnail", "chapters"})
       .Type("Gone", {"a", "b"});
-  builder.Number(1).Name("pooled");
+  builder.RawUint32(1).RawText("pooled");
   builder.Byte(0).Byte(251).Byte(0);
   builder.Byte(2).Int(1).Text("dropped").List(2).Int(1).Null();
   builder.Text(" landSCAPE ");
@@ -265,8 +265,8 @@ TEST_F(BinarySerializerTest, SkipsUnknownTypesAndMembersOfOtherVersions) {
   builder.List(4).Byte(1).Text("first").Int(5).Null().Byte(2).Int(1).Map(1).Int(1).Int(2).Int(3).Null();
   builder.Text("\xFF");
 
-  const std::vector<Bytes> files = {builder.Version1File(), builder.File(0), builder.File(1),
-                                    builder.File(2)};
+  const std::vector<Bytes> files = {builder.BuildVersion1(), builder.Build(0), builder.Build(1),
+                                    builder.Build(2)};
   for (const Bytes& file : files) {
     const auto drama = Read<Drama::DramaData>(file);
     ASSERT_TRUE(drama);
@@ -290,14 +290,14 @@ TEST_F(BinarySerializerTest, SkipsUnknownTypesAndMembersOfOtherVersions) {
 
 TEST_F(BinarySerializerTest, ReadsListsWithNegativeCountAsEmpty) {
   FileBuilder builder;
-  builder.Number(2)
+  builder.RawUint32(2)
       .Type("Plotvane.Player.Drama.DramaData", {"episodes", "lost", "lang"})
       .Type("Plotvane.Player.Drama.DramaData+Episode", {"chapters", "name"});
-  builder.Number(0).Byte(0).List(2);
+  builder.RawUint32(0).Byte(0).List(2);
   builder.Byte(1).List(0xFFFFFFFF).Text("first");
   builder.Byte(1).Map(0xFFFFFFFF).Text("second");
   builder.List(0xFFFFFFFE).Text("en");
-  const auto drama = Read<Drama::DramaData>(builder.File());
+  const auto drama = Read<Drama::DramaData>(builder.Build());
   ASSERT_TRUE(drama);
   ASSERT_EQ(drama->episodes.size(), 2u);
   EXPECT_EQ(drama->episodes[0].name, "first");
@@ -325,9 +325,9 @@ TEST_F(BinarySerializerTest, ConvertsValuesToTypesOfMembers) {
   // Reads a record with one stored member, whose value `addValue` writes. If that fails, `integer` is -1.
   const auto read = [&](const char* member, auto addValue) {
     FileBuilder builder;
-    builder.Number(1).Type("SimpleMembers", {member}).Number(0).Byte(0);
+    builder.RawUint32(1).Type("SimpleMembers", {member}).RawUint32(0).Byte(0);
     addValue(builder);
-    return Read<SimpleMembers>(builder.File()).value_or(SimpleMembers{.integer = -1});
+    return Read<SimpleMembers>(builder.Build()).value_or(SimpleMembers{.integer = -1});
   };
   for (auto [stored, expected] : {std::pair{1, true}, {7, true}, {0, false}, {-1, false}}) {
     EXPECT_EQ(read("boolean", [&](auto& file) { file.Int(stored); }).boolean, expected);
@@ -357,7 +357,7 @@ TEST_F(BinarySerializerTest, ConvertsValuesToTypesOfMembers) {
 
 TEST_F(BinarySerializerTest, ReadsUnknownTypesAsAnyValue) {
   FileBuilder builder;
-  builder.Number(1).Type("Unknown", {"b", "a"}).Number(1).Name("pooled");
+  builder.RawUint32(1).Type("Unknown", {"b", "a"}).RawUint32(1).RawText("pooled");
   builder.List(4).Byte(0).Int(-1).Byte(251).Byte(0).Map(2).Text("k").Float(0.5f).Int(2).Null().List(0).Null();
   const AnyValue expected{AnyValue::List{
       {AnyValue::Map{{{"$type"}, {"Unknown"}}, {{"b"}, {-1}}, {{"a"}, {"pooled"}}}},
@@ -365,15 +365,15 @@ TEST_F(BinarySerializerTest, ReadsUnknownTypesAsAnyValue) {
       {AnyValue::List{}},
       {},
   }};
-  EXPECT_EQ(Read<AnyValue>(builder.File()), expected);
+  EXPECT_EQ(Read<AnyValue>(builder.Build()), expected);
   EXPECT_THAT(messages, IsEmpty());
 
   const auto expectFailure = [&](const FileBuilder& file, const char* message) {
-    EXPECT_FALSE(Read<AnyValue>(file.File()));
+    EXPECT_FALSE(Read<AnyValue>(file.Build()));
     EXPECT_THAT(messages, ElementsAre(message));
   };
-  expectFailure(FileBuilder().Number(0).Number(0).Map(1).Null().Int(1), "entry without a key");
-  expectFailure(FileBuilder().Number(1).Type("Twice", {"a", "a"}).Number(0).Byte(0).Int(1).Int(2),
+  expectFailure(FileBuilder().RawUint32(0).RawUint32(0).Map(1).Null().Int(1), "entry without a key");
+  expectFailure(FileBuilder().RawUint32(1).Type("Twice", {"a", "a"}).RawUint32(0).Byte(0).Int(1).Int(2),
                 "repeated member a");
 }
 
@@ -425,18 +425,19 @@ TEST_F(BinarySerializerTest, LimitsMemoryAndNestingOfMaliciousFiles) {
     EXPECT_FALSE(Read<std::vector<Drama::DramaData::Episode>>(file));
     EXPECT_THAT(messages, ElementsAre(message));
   };
-  const auto withoutTypesAndPool = [] { return FileBuilder().Number(0).Number(0); };
-  expectFailure(withoutTypesAndPool().List(2'000'000'000).File(), "data ends early");
-  expectFailure(withoutTypesAndPool().List(0xFFFFFFFF).File(), "Unable to instantiate array of type Episode");
-  expectFailure(FileBuilder().Number(0).Number(0xFFFFFFFF).File(), "negative number of pooled texts");
-  expectFailure(FileBuilder().Number(0).Number(2'000'000'000).File(), "data ends early");
+  const auto withoutTypesAndPool = [] { return FileBuilder().RawUint32(0).RawUint32(0); };
+  expectFailure(withoutTypesAndPool().List(2'000'000'000).Build(), "data ends early");
+  expectFailure(withoutTypesAndPool().List(0xFFFFFFFF).Build(),
+                "Unable to instantiate array of type Episode");
+  expectFailure(FileBuilder().RawUint32(0).RawUint32(0xFFFFFFFF).Build(), "negative number of pooled texts");
+  expectFailure(FileBuilder().RawUint32(0).RawUint32(2'000'000'000).Build(), "data ends early");
   expectFailure(
-      FileBuilder().Number(0).Number(1).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0x7F).File(),
+      FileBuilder().RawUint32(0).RawUint32(1).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0x7F).Build(),
       "impossible text length");
 
   FileBuilder nested = withoutTypesAndPool();
   for (int i = 0; i < 100'000; ++i) nested.List(1);
-  Read<std::vector<Drama::DramaData::Episode>>(nested.File());
+  Read<std::vector<Drama::DramaData::Episode>>(nested.Build());
   EXPECT_EQ(messages.back(), "nested too deep");
 
   // Small compressed files that expand to a million records, to a hundred copies of a long text, and to
@@ -444,14 +445,14 @@ TEST_F(BinarySerializerTest, LimitsMemoryAndNestingOfMaliciousFiles) {
   memoryLimit = 10'000'000;
   FileBuilder records = withoutTypesAndPool().List(1'000'000);
   records.body.resize(records.body.size() + 1'000'000, 255);
-  expectFailure(records.File(1), "too much data");
-  FileBuilder texts = FileBuilder().Number(0).Number(1).Byte(0x80).Byte(0x80).Byte(0x40);
+  expectFailure(records.Build(1), "too much data");
+  FileBuilder texts = FileBuilder().RawUint32(0).RawUint32(1).Byte(0x80).Byte(0x80).Byte(0x40);
   texts.body.resize(texts.body.size() + (1 << 20), 'x');
   texts.List(100);
   for (int i = 0; i < 100; ++i) texts.Byte(251).Byte(0);
-  EXPECT_FALSE(Read<std::vector<std::string>>(texts.File(1)));
+  EXPECT_FALSE(Read<std::vector<std::string>>(texts.Build(1)));
   EXPECT_THAT(messages, ElementsAre("too much data"));
-  expectFailure(FileBuilder{Bytes(10'000'001)}.File(2), "unable to decompress data");
+  expectFailure(FileBuilder{Bytes(10'000'001)}.Build(2), "unable to decompress data");
 }
 
 }  // namespace

@@ -17,35 +17,36 @@ struct FileBuilder {
     body.push_back(static_cast<std::uint8_t>(value));
     return *this;
   }
-  FileBuilder& Number(std::uint32_t value) {
+  /// Adds a number without a type tag.
+  FileBuilder& RawUint32(std::uint32_t value) {
     for (int i = 0; i < 4; ++i) Byte(static_cast<int>(value >> 8 * i & 0xFF));
     return *this;
   }
-  /// Adds a string without a tag. It must be shorter than 128 bytes.
-  FileBuilder& Name(std::string_view text) {
+  /// Adds a text without a type tag. It must be shorter than 128 bytes.
+  FileBuilder& RawText(std::string_view text) {
     Byte(static_cast<int>(text.size()));
     for (char c : text) Byte(c);
     return *this;
   }
   /// Adds a record type.
   FileBuilder& Type(std::string_view name, std::initializer_list<std::string_view> members) {
-    Name(name).Byte(static_cast<int>(members.size()));
-    for (std::string_view member : members) Name(member);
+    RawText(name).Byte(static_cast<int>(members.size()));
+    for (std::string_view member : members) RawText(member);
     return *this;
   }
 
   // Functions that add a value with its type tag. After `List` and `Map`, add the elements.
 
-  FileBuilder& Int(int value) { return Byte(248).Number(static_cast<std::uint32_t>(value)); }
-  FileBuilder& Float(float value) { return Byte(249).Number(std::bit_cast<std::uint32_t>(value)); }
-  FileBuilder& Text(std::string_view text) { return Byte(250).Name(text); }
-  FileBuilder& List(std::uint32_t count) { return Byte(252).Number(count); }
-  FileBuilder& Map(std::uint32_t count) { return Byte(253).Number(count); }
+  FileBuilder& Int(int value) { return Byte(248).RawUint32(static_cast<std::uint32_t>(value)); }
+  FileBuilder& Float(float value) { return Byte(249).RawUint32(std::bit_cast<std::uint32_t>(value)); }
+  FileBuilder& Text(std::string_view text) { return Byte(250).RawText(text); }
+  FileBuilder& List(std::uint32_t elementCount) { return Byte(252).RawUint32(elementCount); }
+  FileBuilder& Map(std::uint32_t entryCount) { return Byte(253).RawUint32(entryCount); }
   FileBuilder& Null() { return Byte(255); }
 
   /// Returns the complete file. `compression`: 0 for none, 1 for zlib, 2 for raw deflate data. The length and
   /// the checksum in the header are wrong, but readers ignore them.
-  Bytes File(int compression = 0) const {
+  Bytes Build(int compression = 0) const {
     Bytes file = {'T', 'B', 'S', 'D', 2, static_cast<std::uint8_t>(compression), 1, 2, 3, 4, 5, 6, 7, 8};
     const DeflateFormat format = compression == 1 ? DeflateFormat::Zlib : DeflateFormat::Raw;
     const Bytes content = compression ? Deflate(body, format) : body;
@@ -53,7 +54,7 @@ struct FileBuilder {
     return file;
   }
   /// Returns the file in version 1 of the format.
-  Bytes Version1File() const {
+  Bytes BuildVersion1() const {
     Bytes file = {'T', 'B', 'S', 'D', 1};
     file.insert(file.end(), body.begin(), body.end());
     return file;

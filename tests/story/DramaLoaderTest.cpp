@@ -17,17 +17,17 @@ struct DramaLoaderTest : testing::Test {
 
 TEST_F(DramaLoaderTest, ReplacesUnknownCommandsWithPlaceholder) {
   FileBuilder builder;
-  builder.Number(5)
+  builder.RawUint32(5)
       .Type("Plotvane.Player.Chapter", {"id", "states"})
       .Type("Plotvane.Player.Chapter+CommandState", {"id", "commands"})
       .Type("Plotvane.Player.Commands.Jump", {"id", "nextID"})
       .Type("Plotvane.Player.Commands.Later.Dance", {"id", "partner", "startTime"})
       .Type("Plotvane.Player.Plugins.Dance", {"id"});
-  builder.Number(0);
+  builder.RawUint32(0);
   builder.Byte(0).Text("chapter").List(1).Byte(1).Text("state").List(3);
   builder.Byte(2).Text("jump").Null().Byte(3).Text("dance").Text("Ann").Float(2.5f).Byte(4).Text("gone");
 
-  const std::optional<Chapter> chapter = loader.LoadChapter(builder.File());
+  const std::optional<Chapter> chapter = loader.LoadChapter(builder.Build());
   ASSERT_TRUE(chapter);
   const std::vector<CommandPtr>& commands = chapter->states.at(0).commands;
   ASSERT_EQ(commands.size(), 3u);
@@ -38,25 +38,25 @@ TEST_F(DramaLoaderTest, ReplacesUnknownCommandsWithPlaceholder) {
   EXPECT_EQ(commands[1]->startTime, 2.5f);
   EXPECT_EQ(commands[2], nullptr) << "the third record isn't a command";
 
-  EXPECT_FALSE(loader.LoadScene2DData(builder.File())) << "a chapter isn't a scene layout";
+  EXPECT_FALSE(loader.LoadScene2DData(builder.Build())) << "a chapter isn't a scene layout";
   builder.body.pop_back();
-  EXPECT_FALSE(loader.LoadChapter(builder.File())) << "truncated file";
+  EXPECT_FALSE(loader.LoadChapter(builder.Build())) << "truncated file";
   EXPECT_FALSE(loader.LoadChapter(std::nullopt)) << "missing file";
   EXPECT_FALSE(loader.LoadChapter(Bytes())) << "empty file";
 }
 
 TEST_F(DramaLoaderTest, ReadsSceneLayoutsWithOldTypeNames) {
   FileBuilder builder;
-  builder.Number(2)
+  builder.RawUint32(2)
       .Type("Plotvane.Player.Storlume.Scene2DData", {"width", "height", "layers"})
       .Type("Plotvane.Player.Scene2D+LayerDescription", {"name", "influence"});
-  builder.Number(0).Byte(0).Int(720).Int(1280).List(1).Byte(1).Text("back").Float(0.5f);
+  builder.RawUint32(0).Byte(0).Int(720).Int(1280).List(1).Byte(1).Text("back").Float(0.5f);
 
-  const std::optional<Drama::Scene2DData> scene = loader.LoadScene2DData(builder.File());
+  const std::optional<Drama::Scene2DData> scene = loader.LoadScene2DData(builder.Build());
   ASSERT_TRUE(scene);
   EXPECT_EQ(scene->height, 1280);
   EXPECT_EQ(scene->layers.at(0).name, "back");
-  EXPECT_FALSE(loader.LoadChapter(builder.File())) << "a scene layout isn't a chapter";
+  EXPECT_FALSE(loader.LoadChapter(builder.Build())) << "a scene layout isn't a chapter";
 }
 
 }  // namespace

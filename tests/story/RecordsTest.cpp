@@ -6,7 +6,7 @@
 namespace Plotvane {
 namespace {
 
-TEST(SaveData, ComparesPositionAndNicknameIgnoringCase) {
+TEST(SaveData, CompareIgnoresCaseOfCommandIdAndNickname) {
   const SaveData save{.nickName = "Анна",
                       .episodeId = "e",
                       .chapterId = "c",

@@ -77,7 +77,7 @@ struct FakeDevice : AndroidDevice {
     return className == "com.Quorin.nativevideoplayer.NativeVideoPlayer" && method == "isAvailable";
   }
   void IssueRenderEvent(RenderEventCallback callback, int id) override { events.emplace_back(callback, id); }
-  const BlitLibrary& Blit() override {
+  const BlitLibrary& GetBlitLibrary() override {
     static const BlitLibrary library{
         .NativeVideoPlayerBlit_Create = []() -> void* { return new TextureCopyPtr; },
         .NativeVideoPlayerBlit_Initialize =
@@ -132,10 +132,10 @@ TEST_F(AndroidVideoTest, ShowsFramesOfNativePlayer) {
   ASSERT_TRUE(player.Texture());
   EXPECT_EQ(player.Width(), 8);
   EXPECT_EQ(player.Height(), 4);
-  EXPECT_THAT(HalfColor(player.Texture(), true), IsColor(Red));
+  EXPECT_THAT(UpperHalfColor(player.Texture()), IsColor(Red));
   device.color = 0xff00ff00;
   RunFrames(1);
-  EXPECT_THAT(HalfColor(player.Texture(), true), IsColor(Green));
+  EXPECT_THAT(UpperHalfColor(player.Texture()), IsColor(Green));
   player.Pause();
   EXPECT_THAT(device.calls, ElementsAre("videoWithData", "createGLESTexture", "playVideo", "pauseVideo"));
 

@@ -56,13 +56,13 @@ TEST_F(EngineVideoTest, PlaysFromFileMemoryAndUrl) {
     EXPECT_EQ(loadCount, 1);
     EXPECT_EQ(player.Width(), 70);
     EXPECT_EQ(player.Height(), 50);
-    EXPECT_THAT(HalfColor(player.Texture(), true), IsColor(Red, 12));
-    EXPECT_THAT(HalfColor(player.Texture(), false), IsColor(Blue, 12));
+    EXPECT_THAT(UpperHalfColor(player.Texture()), IsColor(Red, 12));
+    EXPECT_THAT(LowerHalfColor(player.Texture()), IsColor(Blue, 12));
     RunFor(0.7, players);
-    EXPECT_THAT(HalfColor(player.Texture(), true), IsColor(Green, 12));
+    EXPECT_THAT(UpperHalfColor(player.Texture()), IsColor(Green, 12));
     player.Stop();
     RunFor(0.7, players);
-    EXPECT_THAT(HalfColor(player.Texture(), true), IsColor(Red, 12));
+    EXPECT_THAT(UpperHalfColor(player.Texture()), IsColor(Red, 12));
     player.Release();
     EXPECT_FALSE(player.IsLoaded());
     EXPECT_EQ(loadCount, 1);

@@ -20,13 +20,14 @@ class VideoTest : public testing::Test {
     for (long i = 0; i < frameCount; ++i) {
       scheduler.Step(FrameSeconds);
       players.Update(FrameSeconds);
-      recorder.Advance(FrameSeconds);
+      recorder.Record(FrameSeconds);
     }
   }
 
-  /// Returns the color at the center of the upper or the lower half.
-  Pixel HalfColor(const TexturePtr& texture, bool upper) {
-    const Color c = window->GetGraphics().ReadTexel(texture, {0.5F, upper ? 0.75F : 0.25F});
+  Pixel UpperHalfColor(const TexturePtr& texture) { return ReadColor(texture, {0.5F, 0.75F}); }
+  Pixel LowerHalfColor(const TexturePtr& texture) { return ReadColor(texture, {0.5F, 0.25F}); }
+  Pixel ReadColor(const TexturePtr& texture, Vec2 uv) {
+    const Color c = window->GetGraphics().ReadTexel(texture, uv);
     const auto toByte = [](float channel) { return static_cast<int>(std::lround(channel * 255)); };
     return {toByte(c.r), toByte(c.g), toByte(c.b), toByte(c.a)};
   }

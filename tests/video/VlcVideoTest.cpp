@@ -32,12 +32,12 @@ TEST_F(VlcVideoTest, PlaysAndLoopsLocalFile) {
   const TexturePtr texture = backend.GetTexture();
   EXPECT_EQ(texture->Width(), 70);
   EXPECT_EQ(texture->Height(), 50);
-  EXPECT_THAT(HalfColor(texture, false), IsColor(Blue, 12));
-  EXPECT_THAT(HalfColor(texture, true), IsColor(Red, 12));
+  EXPECT_THAT(LowerHalfColor(texture), IsColor(Blue, 12));
+  EXPECT_THAT(UpperHalfColor(texture), IsColor(Red, 12));
 
   backend.Play();
   const auto shows = [&](const Pixel& color) {
-    return [&] { return testing::Value(HalfColor(texture, true), IsColor(color, 12)); };
+    return [&] { return testing::Value(UpperHalfColor(texture), IsColor(color, 12)); };
   };
   EXPECT_TRUE(runUntil(shows(Green)));
   EXPECT_TRUE(runUntil(shows(Red))) << "the video starts again after its end";

@@ -283,7 +283,8 @@ std::map<std::string, std::function<void()>> ScreenGallery::Screens() {
       {"message", [this] { Show(menu->Modal().ShowMessage("", texts.Get("EXCHANGE_COMPLETE"))); }},
       {"confirm",
        [this] {
-         Show(menu->Modal().ShowWarning(texts.Get("BUTTON_RESTART_GAME"), texts.Get("EPISODE_DATA_RESET")));
+         Show(menu->Modal().ShowConfirmWithWarning(texts.Get("BUTTON_RESTART_GAME"),
+                                                   texts.Get("EPISODE_DATA_RESET")));
        }},
       {"name", [this] { Show(menu->Modal().ShowNameInput(texts.Get("SETTING_NAME"), "Mia", 10, true)); }},
       {"bonus", [this] { Show(menu->Modal().ShowLoginBonus(3)); }},

@@ -44,7 +44,7 @@ std::vector<Vec2> FindClickableObjects(const Stage& stage) {
   const int width = stage.window.Width(), height = stage.window.Height();
   std::vector<Vec2> positions;
   for (const auto& object : stage.scene->Clickables(width, height)) {
-    if (const auto position = stage.scene->FindTapPosition(object.bounds, width, height))
+    if (const auto position = stage.scene->FindClickablePixel(object.bounds, width, height))
       positions.push_back(*position);
   }
   return positions;

@@ -12,7 +12,7 @@ namespace {
 std::set<std::string> GetHosts(const ApiSettings& server) {
   std::set<std::string> hosts;
   for (const std::string& url : {server.tokenUrl, server.apiUrl}) {
-    const auto link = DeepLink::Read(url);
+    const auto link = DeepLink::Parse(url);
     hosts.insert(link ? link->host : "");
   }
   return hosts;

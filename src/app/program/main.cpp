@@ -1,4 +1,4 @@
-// The game as a desktop program.
+// Entry point of the desktop version.
 
 #include <chrono>
 #include <csignal>
@@ -47,8 +47,8 @@ std::string RunGame(const std::filesystem::path& serverFile) {
   if (!app) return error;
   FrameLoop loop(*window);
   app->onQuit = [&loop] { loop.Stop(); };
-  SetDisplayLostHandler([&app] { app->Write(); });
-  app->RunBeforeFirstFrame();
+  SetDisplayLostHandler([&app] { app->WriteUnsavedData(); });
+  app->HandleEarlyResponses();
   loop.Run(*app);
   window->Hide();
   app->Shutdown();

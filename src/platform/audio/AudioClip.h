@@ -53,7 +53,7 @@ class AudioClip {
   /// Length in frames. A frame has one sample per channel.
   std::int64_t Frames() const { return frames; }
   /// Length in seconds.
-  float Length() const { return static_cast<float>(static_cast<double>(frames) / sampleRate); }
+  float LengthInSeconds() const { return static_cast<float>(static_cast<double>(frames) / sampleRate); }
 
   /// Returns a new reader that starts at the first frame, or null if the data can't be opened again.
   virtual std::unique_ptr<AudioReader> Open() const = 0;

@@ -194,7 +194,7 @@ struct AudioSource::Channel {
   std::int64_t startPosition = 0;
   Ramp volume{1};
   bool loop = false, isPaused = false;
-  bool followsMaster = true;
+  bool followsMasterLevel = true;
 
   template <class Function>
   void ForEachVoice(const Function& function) const {
@@ -235,7 +235,7 @@ struct AudioMixer::State {
     voice.FadeOut(fadeFrames);
     voice.MixInto(channelOutput.data(), frames, channel.loop);
     Ramp volume = channel.volume;
-    const float masterGain = channel.followsMaster ? master.Value() : 1;
+    const float masterGain = channel.followsMasterLevel ? master.Value() : 1;
     for (std::size_t i = 0; i < frames; ++i) {
       const float gain = masterGain * volume.Next();
       fadeOuts[i].left += gain * channelOutput[i].left;
@@ -260,7 +260,7 @@ struct AudioMixer::State {
   }
 
  private:
-  /// Begins a block with the fade-outs of sounds that were stopped before.
+  /// Starts the output block with the remaining fade-outs of stopped sounds.
   void MoveFadeOutsToOutput(std::size_t frames) {
     const auto count = static_cast<std::ptrdiff_t>(std::min(frames, fadeOuts.size()));
     output.fill({});
@@ -276,7 +276,7 @@ struct AudioMixer::State {
     for (const auto& oneShot : channel.oneShots)
       oneShot->MixInto(channelOutput.data(), frames, /*loop=*/false);
     for (std::size_t i = 0; i < frames; ++i) {
-      const float gain = channel.volume.Next() * (channel.followsMaster ? masterGains[i] : 1);
+      const float gain = channel.volume.Next() * (channel.followsMasterLevel ? masterGains[i] : 1);
       output[i].left += gain * channelOutput[i].left;
       output[i].right += gain * channelOutput[i].right;
     }
@@ -333,9 +333,9 @@ void AudioMixer::Render(float* stereo, std::size_t frames) {
   }
 }
 
-AudioSource::AudioSource(AudioMixer& mixer, bool followsMaster)
+AudioSource::AudioSource(AudioMixer& mixer, bool followsMasterLevel)
     : mixer(mixer), channel(std::make_unique<Channel>()) {
-  channel->followsMaster = followsMaster;
+  channel->followsMasterLevel = followsMasterLevel;
   const std::lock_guard lock(mixer.state->mutex);
   mixer.state->channels.push_back(channel.get());
 }
@@ -431,7 +431,7 @@ void AudioSource::PlayOnce(AudioClip::Pointer clip) {
   channel->oneShots.push_back(std::move(voice));
 }
 
-std::int64_t AudioSource::Position() const {
+std::int64_t AudioSource::PositionInFrames() const {
   const std::lock_guard lock(mixer.state->mutex);
   const bool isPlaying = channel->voice && !channel->voice->HasEnded();
   return isPlaying ? channel->voice->Position() : channel->startPosition;

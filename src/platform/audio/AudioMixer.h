@@ -44,9 +44,9 @@ class AudioMixer {
 /// as clicks.
 class AudioSource {
  public:
-  /// The mixer must outlive the source. With `followsMaster` = false, the mixer's master level doesn't affect
-  /// the source.
-  explicit AudioSource(AudioMixer& mixer, bool followsMaster = true);
+  /// The mixer must outlive the source. With `followsMasterLevel` = false, the mixer's master level doesn't
+  /// affect the source.
+  explicit AudioSource(AudioMixer& mixer, bool followsMasterLevel = true);
   ~AudioSource();
   AudioSource(const AudioSource&) = delete;
   AudioSource& operator=(const AudioSource&) = delete;
@@ -59,7 +59,7 @@ class AudioSource {
   /// From 0 to 1. Other values are clamped.
   void SetVolume(float volume);
 
-  /// Starts the clip at `Position`. Does nothing if it's already playing.
+  /// Starts the clip at `PositionInFrames`. Does nothing if it's already playing.
   void Play();
   /// Stops the clip and all one-shots, and resets the position to the start of the clip.
   void Stop();
@@ -73,7 +73,7 @@ class AudioSource {
   void PlayOnce(AudioClip::Pointer clip);
 
   /// Position in the clip, in frames.
-  std::int64_t Position() const;
+  std::int64_t PositionInFrames() const;
   /// If the clip isn't playing, the next `Play` starts at this position.
   void SetPosition(std::int64_t frame);
 

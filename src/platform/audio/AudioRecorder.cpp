@@ -7,7 +7,7 @@
 namespace Plotvane {
 
 /// Renders the audio for the elapsed time and appends it to the recording.
-void AudioRecorder::Advance(double seconds) {
+void AudioRecorder::Record(double seconds) {
   pendingFrames += seconds * mixer.SampleRate();
   if (pendingFrames < 1) return;
   const auto frames = static_cast<std::size_t>(pendingFrames);

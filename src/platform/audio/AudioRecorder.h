@@ -13,7 +13,7 @@ class AudioRecorder {
   explicit AudioRecorder(AudioMixer& mixer) : mixer(mixer) {}
 
   /// Records the next `seconds` of audio.
-  void Advance(double seconds);
+  void Record(double seconds);
 
   /// Deletes the recording.
   void Clear() { samples.clear(); }
@@ -25,7 +25,7 @@ class AudioRecorder {
  private:
   AudioMixer& mixer;
   std::vector<float> samples;
-  /// Audio frames still to be rendered. The fractional part is carried over to the next call of `Advance`.
+  /// Audio frames still to be rendered. The fractional part is carried over to the next call of `Record`.
   double pendingFrames = 0;
 };
 

@@ -150,6 +150,16 @@ bool IsValidFileName(std::string_view name) {
          name.find_first_of(forbidden) == std::string_view::npos;
 }
 
+std::vector<fs::path> List(const fs::path& folder) {
+  std::vector<fs::path> files;
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    std::error_code ignoredError;
+    if (!entry->is_directory(ignoredError)) files.push_back(entry->path());
+  }
+  return files;
+}
+
 std::optional<std::vector<fs::path>> ListRecursively(const fs::path& folder) {
   std::vector<fs::path> files;
   if (!CollectFiles(folder, files)) return std::nullopt;

@@ -35,6 +35,9 @@ std::optional<std::filesystem::path> ResolveInside(const std::filesystem::path& 
 /// Whether the string is a valid file name: it has no separators, isn't "." or "..", and isn't too long.
 bool IsValidFileName(std::string_view name);
 
+/// Returns the full paths of the files in a folder, without those in its subfolders.
+std::vector<std::filesystem::path> List(const std::filesystem::path& folder);
+
 /// Returns the full paths of all files in a folder and its subfolders. Each folder's own files come first.
 /// Returns nothing if the folder can't be read.
 std::optional<std::vector<std::filesystem::path>> ListRecursively(const std::filesystem::path& folder);

@@ -39,7 +39,7 @@ int Settings::GetInt(std::string_view name, int defaultValue) const {
   return value ? *value : defaultValue;
 }
 
-std::string Settings::GetText(std::string_view name, std::string_view defaultValue) const {
+std::string Settings::GetString(std::string_view name, std::string_view defaultValue) const {
   const auto found = values.find(name);
   const std::string* value = found == values.end() ? nullptr : std::get_if<std::string>(&found->second);
   return value ? *value : std::string(defaultValue);
@@ -49,7 +49,7 @@ void Settings::SetInt(std::string_view name, int value) {
   Set(name, value);
 }
 
-void Settings::SetText(std::string_view name, std::string_view value) {
+void Settings::SetString(std::string_view name, std::string_view value) {
   Set(name, std::string(value));
 }
 

@@ -17,7 +17,7 @@ struct Camera {
   static Camera Showing(const Rect& rect) { return {rect.Center(), rect.height / 2}; }
   /// Returns a camera whose world units are pixels of the render target, with the origin in the lower left
   /// corner.
-  static Camera Pixels(int width, int height) {
+  static Camera PixelSpace(int width, int height) {
     return Showing({0, 0, static_cast<float>(width), static_cast<float>(height)});
   }
 

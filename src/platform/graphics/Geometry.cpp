@@ -42,7 +42,7 @@ std::optional<Affine> Affine::Inverse() const {
   return inverse;
 }
 
-Rect Affine::Bounds(const Rect& rect) const {
+Rect Affine::TransformedBounds(const Rect& rect) const {
   const Vec2 corners[] = {Apply({rect.x, rect.y}), Apply({rect.Right(), rect.y}), Apply({rect.x, rect.Top()}),
                           Apply({rect.Right(), rect.Top()})};
   Vec2 min = corners[0], max = corners[0];

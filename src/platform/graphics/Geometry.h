@@ -61,7 +61,7 @@ struct Affine {
   /// Returns nothing if the transform can't be inverted, for example because its scale is 0.
   std::optional<Affine> Inverse() const;
   /// Returns the bounding box of the transformed rectangle.
-  Rect Bounds(const Rect& rect) const;
+  Rect TransformedBounds(const Rect& rect) const;
   bool operator==(const Affine&) const = default;
 };
 

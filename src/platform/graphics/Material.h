@@ -60,7 +60,7 @@ struct BlendState {
   /// For images with premultiplied alpha, such as render targets.
   static constexpr BlendState Premultiplied() { return {.source = BlendFactor::One}; }
   /// Disables blending: replaces color and alpha.
-  static constexpr BlendState Copy() {
+  static constexpr BlendState Replace() {
     return {.source = BlendFactor::One, .destination = BlendFactor::Zero};
   }
   bool operator==(const BlendState&) const = default;

@@ -153,15 +153,15 @@ std::string Shader::InsertFileNames(const std::string& compilerMessage) const {
 
 /// Compilers report a position as file index and line number. Replaces the index with the name of the file,
 /// for example "0:12" with "Picture.glsl:12".
-std::string Shader::InsertFileName(std::string line) const {
-  const std::size_t start = line.find_first_of("0123456789");
-  if (start == std::string::npos) return line;
+std::string Shader::InsertFileName(std::string messageLine) const {
+  const std::size_t start = messageLine.find_first_of("0123456789");
+  if (start == std::string::npos) return messageLine;
   unsigned fileIndex = 0, lineNumber = 0;
-  const bool hasPosition = std::sscanf(line.c_str() + start, "%2u:%6u", &fileIndex, &lineNumber) == 2;
-  if (!hasPosition || fileIndex >= files.size()) return line;
-  const std::size_t indexLength = line.find(':', start) - start;
-  line.replace(start, indexLength, files[fileIndex]);
-  return line;
+  const bool hasPosition = std::sscanf(messageLine.c_str() + start, "%2u:%6u", &fileIndex, &lineNumber) == 2;
+  if (!hasPosition || fileIndex >= files.size()) return messageLine;
+  const std::size_t indexLength = messageLine.find(':', start) - start;
+  messageLine.replace(start, indexLength, files[fileIndex]);
+  return messageLine;
 }
 
 }  // namespace Plotvane

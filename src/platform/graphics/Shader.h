@@ -55,7 +55,7 @@ class Shader {
   void ParseUniform(const std::string& line);
   std::unique_ptr<ShaderProgram> Compile(unsigned variant) const;
   std::string InsertFileNames(const std::string& compilerMessage) const;
-  std::string InsertFileName(std::string line) const;
+  std::string InsertFileName(std::string messageLine) const;
 
   /// The main file and all included ones. The compiler identifies them by their index.
   std::vector<std::string> files;

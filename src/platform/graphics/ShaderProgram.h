@@ -46,7 +46,7 @@ class ShaderProgram {
 
   void Link(GLuint vertexShader, GLuint fragmentShader, std::string& error);
   /// Fills `uniforms` with all active uniforms except for "_Transform".
-  void ListUniforms(const std::vector<ShaderDefault>& defaults);
+  void CollectUniforms(const std::vector<ShaderDefault>& defaults);
   Uniform QueryUniform(GLuint index) const;
   void FindUniformBlock();
   static void BindTexture(const Uniform& sampler, const Texture& texture, GLint textureUnit);

@@ -11,7 +11,7 @@ void WarmUpImageShaders(Graphics& graphics, const TexturePtr& texture) {
   const ShaderPtr shader = graphics.FindShader("Picture");
   // These are the variants that `Painter::DrawTexture` uses: it draws opaque areas without blending and, if
   // they aren't tinted, with the keyword "UNCHANGED".
-  Material opaque(shader, BlendState::Copy());
+  Material opaque(shader, BlendState::Replace());
   WarmUpShader(graphics, opaque, texture);
   opaque.SetKeyword("UNCHANGED");
   WarmUpShader(graphics, opaque, texture);

@@ -19,8 +19,8 @@ struct HttpHeader {
 };
 
 struct HttpResponse {
-  /// HTTP status code. 0 if there was no response, or if it is below 400 and the response is incomplete or a
-  /// redirect that wasn't followed.
+  /// HTTP status code. 0 if there was no response, if the response was incomplete, or if it was a redirect
+  /// that wasn't followed. Error statuses (400 and above) are kept even if the response was incomplete.
   int status = 0;
   std::vector<HttpHeader> headers;
   Bytes body;

@@ -256,7 +256,7 @@ void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, s
   }
 }
 
-GlyphBitmap Font::Draw(std::uint32_t glyph, const GlyphStyle& style) const {
+GlyphBitmap Font::Rasterize(std::uint32_t glyph, const GlyphStyle& style) const {
   const FT_Face face = faces[glyph >> FaceShift]->freeTypeFace;
   FT_Outline* const outline = LoadOutline(face, glyph & GlyphMask, style.pixelSize);
   if (!outline) return {};

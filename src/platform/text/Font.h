@@ -12,7 +12,7 @@ namespace Plotvane {
 /// A glyph and its position, as returned by text shaping. Lengths have the unit of the font size. The y axis
 /// points up.
 struct ShapedGlyph {
-  std::uint32_t glyph = 0;  ///< identifies the glyph in `Font::Draw`
+  std::uint32_t glyph = 0;  ///< identifies the glyph in `Font::Rasterize`
   std::uint32_t byte = 0;   ///< first byte of its character in the shaped text
   float advance = 0;        ///< distance to the next glyph
   float offsetX = 0;
@@ -60,7 +60,7 @@ class Font {
   /// Appends the glyphs for a single line of UTF-8 text.
   void Shape(std::string_view text, float size, std::vector<ShapedGlyph>& glyphs) const;
   /// Returns an empty bitmap for glyphs without an outline, such as spaces.
-  GlyphBitmap Draw(std::uint32_t glyph, const GlyphStyle& style) const;
+  GlyphBitmap Rasterize(std::uint32_t glyph, const GlyphStyle& style) const;
 
  private:
   struct Face;

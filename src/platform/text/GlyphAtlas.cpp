@@ -53,7 +53,7 @@ std::optional<GlyphAtlas::Entry> GlyphAtlas::Rasterize(std::uint32_t glyph, cons
   GlyphStyle rasterizedStyle = style;
   rasterizedStyle.pixelSize /= scale;
   rasterizedStyle.shiftX /= scale;
-  GlyphBitmap bitmap = font->Draw(glyph, rasterizedStyle);
+  GlyphBitmap bitmap = font->Rasterize(glyph, rasterizedStyle);
   const bool isEmpty = bitmap.width <= 0 || bitmap.height <= 0;
   if (isEmpty) return Entry();
 

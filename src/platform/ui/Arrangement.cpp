@@ -61,15 +61,15 @@ float LargestHeight(const Items& items) {
 // --- Functions that measure the children
 
 float MeasureWidth(const Item& item, float availableWidth) {
-  const float margin = item.box->margin.Width();
+  const float margin = item.box->margin.TotalWidth();
   return item.element->MeasureWidth(availableWidth - margin) + margin;
 }
 
 /// `item.width` must be set. Without `availableHeight`, the content determines the height.
 float MeasureHeight(const Item& item, std::optional<float> availableHeight) {
-  const float margin = item.box->margin.Height();
+  const float margin = item.box->margin.TotalHeight();
   if (availableHeight) *availableHeight -= margin;
-  return item.element->MeasureHeight(item.width - item.box->margin.Width(), availableHeight) + margin;
+  return item.element->MeasureHeight(item.width - item.box->margin.TotalWidth(), availableHeight) + margin;
 }
 
 void SetWidths(Items& items, float availableWidth) {
@@ -88,7 +88,7 @@ void SetRowWidths(const Box& box, Items& items, float rowWidth) {
   for (Item& item : items) {
     if (item.box->width.kind == Length::Kind::Fill) {
       ++fillCount;
-      remainingWidth -= item.box->margin.Width();
+      remainingWidth -= item.box->margin.TotalWidth();
     } else {
       // A fraction refers to the whole row, everything else is limited to the remaining space.
       const bool isFraction = item.box->width.kind == Length::Kind::Fraction;
@@ -99,7 +99,7 @@ void SetRowWidths(const Box& box, Items& items, float rowWidth) {
   for (Item& item : items) {
     if (item.box->width.kind != Length::Kind::Fill) continue;
     const float width = std::max(0.0f, remainingWidth) / fillCount;
-    item.width = item.element->MeasureWidth(width) + item.box->margin.Width();
+    item.width = item.element->MeasureWidth(width) + item.box->margin.TotalWidth();
   }
 }
 
@@ -112,14 +112,14 @@ float ContentHeightOfOthers(const Items& items, const Item& excluded) {
   return height;
 }
 
-/// Returns the height of an item in a column. If the items don't fit, an item with a `shrunkHeight` becomes
-/// lower.
+/// Returns the height of an item in a column. If the items don't fit, an item with a `shrunkHeight` is
+/// shrunk.
 float MeasureColumnItemHeight(const Items& items, const Item& item, float totalHeight) {
   const float height = MeasureHeight(item, totalHeight);
   const std::optional<float> shrunkHeight = item.box->shrunkHeight;
   if (!shrunkHeight) return height;
   const float availableHeight = totalHeight - ContentHeightOfOthers(items, item);
-  const float minHeight = *shrunkHeight + item.box->margin.Height();
+  const float minHeight = *shrunkHeight + item.box->margin.TotalHeight();
   return std::min(height, std::max(availableHeight, minHeight));
 }
 
@@ -131,7 +131,7 @@ void SetColumnHeights(const Box& box, Items& items, float columnHeight) {
   for (Item& item : items) {
     if (item.box->height.kind == Length::Kind::Fill) {
       ++fillCount;
-      remainingHeight -= item.box->margin.Height();
+      remainingHeight -= item.box->margin.TotalHeight();
     } else {
       item.height = MeasureColumnItemHeight(items, item, totalHeight);
       remainingHeight -= item.height;
@@ -140,8 +140,8 @@ void SetColumnHeights(const Box& box, Items& items, float columnHeight) {
   for (Item& item : items) {
     if (item.box->height.kind != Length::Kind::Fill) continue;
     const float height = std::max(0.0f, remainingHeight) / fillCount;
-    item.height = item.element->MeasureHeight(item.width - item.box->margin.Width(), height) +
-                  item.box->margin.Height();
+    item.height = item.element->MeasureHeight(item.width - item.box->margin.TotalWidth(), height) +
+                  item.box->margin.TotalHeight();
   }
 }
 
@@ -152,10 +152,10 @@ float MeasureNeededWidth(const Item& item, float availableWidth) {
   const bool dependsOnParent =
       box.width.kind == Length::Kind::Fill || box.width.kind == Length::Kind::Fraction;
   if (!dependsOnParent) return MeasureWidth(item, availableWidth);
-  const float padding = box.padding.Width();
-  const float contentWidth = item.element->ContentWidth(availableWidth - box.margin.Width() - padding);
+  const float padding = box.padding.TotalWidth();
+  const float contentWidth = item.element->ContentWidth(availableWidth - box.margin.TotalWidth() - padding);
   const float maximumWidth = std::max(box.minimumWidth, box.maximumWidth);
-  return std::clamp(contentWidth + padding, box.minimumWidth, maximumWidth) + box.margin.Width();
+  return std::clamp(contentWidth + padding, box.minimumWidth, maximumWidth) + box.margin.TotalWidth();
 }
 
 /// Divides the items of a flow into rows.
@@ -183,8 +183,8 @@ void PlaceItem(const Box& parent, const Item& item, const Rect& area) {
   const float x = area.x + AlignmentOffset(alignX, area.width - item.width);
   const float top = area.Top() - AlignmentOffset(alignY, area.height - item.height);
   const Edges& margin = item.box->margin;
-  item.element->Arrange({x + margin.left, top - item.height + margin.bottom, item.width - margin.Width(),
-                         item.height - margin.Height()});
+  item.element->Arrange({x + margin.left, top - item.height + margin.bottom, item.width - margin.TotalWidth(),
+                         item.height - margin.TotalHeight()});
 }
 
 void PlaceRow(const Box& box, const Items& items, const Rect& area) {

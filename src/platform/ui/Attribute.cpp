@@ -80,9 +80,9 @@ Edges Attribute::AsEdges() const {
 }
 
 NumberRange Attribute::AsRange() const {
-  // `AsEdges` returns the first of two numbers as the left edge and the second one as the top edge.
-  const Edges numbers = AsEdges();
-  return {.min = numbers.left, .max = numbers.top};
+  const auto words = SplitWords(value);
+  if (words.size() != 2) throw AttributeError("expected two numbers");
+  return {.min = ToNumber(words[0]), .max = ToNumber(words[1])};
 }
 
 Alignment Attribute::AsVerticalAlignment() const {

@@ -56,15 +56,15 @@ void Button::Paint(ElementPainter& painter) const {
   const Vec2 offset = Area().Center() * (1 - scale);
   const Affine shrink = Affine::Placement(offset, /*radians=*/0, {scale, scale});
   const auto transformScope = painter.ScopedTransform(shrink, /*opacity=*/1);
-  PaintSurface(painter);
+  PaintBackground(painter);
   PaintChildren(painter);
   // The highlight is drawn above the children, as an image may cover the whole button.
   const float highlight = std::max(PressHighlight * pressProgress, isHovered ? HoverHighlight : 0);
-  const bool hasSurface = background.fill.a > 0 || background.radius > 0;
-  if (highlight > 0 && hasSurface) painter.DrawBox(Area(), {1, 1, 1, highlight}, background.radius);
+  const bool hasBackground = background.fill.a > 0 || background.radius > 0;
+  if (highlight > 0 && hasBackground) painter.DrawBox(Area(), {1, 1, 1, highlight}, background.radius);
 }
 
-void Button::PaintSurface(ElementPainter& painter) const {
+void Button::PaintBackground(ElementPainter& painter) const {
   painter.DrawBackground(background, Area());
 }
 

@@ -23,10 +23,12 @@ class Button : public Element {
 
  protected:
   Button(const Button& other) : Element(other) {}
-  std::shared_ptr<Element> Clone() const override { return std::shared_ptr<Element>(new Button(*this)); }
+  std::shared_ptr<Element> CloneWithoutChildren() const override {
+    return std::shared_ptr<Element>(new Button(*this));
+  }
   virtual void OnTap();
   /// Paints the background of the label.
-  virtual void PaintSurface(ElementPainter& painter) const;
+  virtual void PaintBackground(ElementPainter& painter) const;
 
  private:
   Vec2 tapPosition;

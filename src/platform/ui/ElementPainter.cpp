@@ -13,7 +13,7 @@ constexpr std::size_t MaxVertices = 60'000;
 constexpr float MinLargeSurface = 40'000;  ///< in pixels
 constexpr std::size_t MinLongText = 50;
 
-/// Tell the "UI" shader to fill a shape with a glyph or a color. The value 0 fills it with the texture.
+// Values that tell the "UI" shader to fill a shape with a glyph or a color. 0 fills it with the texture.
 constexpr float GlyphFill = 1;
 constexpr float ColorFill = 2;
 
@@ -98,7 +98,7 @@ ElementPainter::TransformScope::~TransformScope() {
 void ElementPainter::PushClip(const Rect& area) {
   SendBatchToPainter();
   painter.PushClip(toPixels, area);
-  visibleAreas.push_back(visibleAreas.back().Intersect(toPixels.Bounds(area)));
+  visibleAreas.push_back(visibleAreas.back().Intersect(toPixels.TransformedBounds(area)));
 }
 
 void ElementPainter::PopClip() {
@@ -131,21 +131,20 @@ void ElementPainter::DrawBackground(const Background& background, const Rect& ar
   if (background.fill.a > 0 || bottomFill.a > 0)
     AddBox(area, {.radius = background.radius}, background.fill, bottomFill);
   if (background.borderWidth > 0 && background.border.a > 0)
-    AddBox(area, {.radius = background.radius, .border = background.borderWidth}, background.border,
-           background.border);
+    DrawBox(area, background.border, background.radius, background.borderWidth);
 }
 
-void ElementPainter::DrawBox(const Rect& area, const Color& color, float radius, float border) {
-  AddBox(area, {.radius = radius, .border = border}, color, color);
+void ElementPainter::DrawBox(const Rect& area, const Color& color, float cornerRadius, float outlineWidth) {
+  AddBox(area, {.radius = cornerRadius, .border = outlineWidth}, color, color);
 }
 
-void ElementPainter::DrawTexture(const TexturePtr& newTexture, const Rect& area, const Rect& uv, float radius,
-                                 const Color& color) {
+void ElementPainter::DrawTexture(const TexturePtr& newTexture, const Rect& area, const Rect& uv,
+                                 float cornerRadius, const Color& color) {
   // Surfaces and glyphs don't use the texture, so they can share a draw call with any image.
   if (texture && texture != newTexture) SendBatchToPainter();
   texture = newTexture;
   SelectMaterial(materials.general);
-  AddTransformedBox(area, {.radius = radius}, uv, color);
+  AddTransformedBox(area, {.radius = cornerRadius}, uv, color);
 }
 
 void ElementPainter::AddBox(const Rect& area, const BoxShape& shape, const Color& topColor,

@@ -54,9 +54,9 @@ class ElementPainter {
   }
 
   void DrawBackground(const Background& background, const Rect& area);
-  /// `border`: the line width of an outline; 0 draws a filled box.
-  void DrawBox(const Rect& area, const Color& color, float radius = 0, float border = 0);
-  void DrawTexture(const TexturePtr& texture, const Rect& area, const Rect& uv, float radius,
+  /// `outlineWidth`: the line width of an outline; 0 draws a filled box.
+  void DrawBox(const Rect& area, const Color& color, float cornerRadius = 0, float outlineWidth = 0);
+  void DrawTexture(const TexturePtr& texture, const Rect& area, const Rect& uv, float cornerRadius,
                    const Color& color);
   /// `origin`: the upper left corner of the first line. Colors in the markup replace `color`, but keep its
   /// alpha. `halo`: the color of a soft edge around the letters.

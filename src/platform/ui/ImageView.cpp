@@ -54,7 +54,7 @@ void ImageView::Paint(ElementPainter& painter) const {
 
 void ImageView::PaintTexture(ElementPainter& painter) const {
   const Vec2 size = TextureSize();
-  const bool isEmpty = size.x <= 0 || size.y <= 0 || Area().width <= 0 || Area().height <= 0;
+  const bool isEmpty = size.x <= 0 || size.y <= 0 || Area().IsEmpty();
   if (isEmpty) return;
   const Rect area = fit == Fit::Contain ? ContainedArea(size, Area()) : Area();
   const Rect uv = fit == Fit::Cover ? CroppedUv(size, Area()) : Rect{0, 0, 1, 1};

@@ -28,7 +28,9 @@ class ImageView : public Element {
   bool ReadAttribute(const Attribute& attribute) override;
 
  protected:
-  std::shared_ptr<Element> Clone() const override { return std::make_shared<ImageView>(*this); }
+  std::shared_ptr<Element> CloneWithoutChildren() const override {
+    return std::make_shared<ImageView>(*this);
+  }
 
  private:
   Vec2 TextureSize() const;

@@ -119,10 +119,10 @@ void InputField::NotifyChange() {
 
 // --- Handling input
 
-void InputField::OnText(std::string_view typed) {
+void InputField::OnText(std::string_view typedText) {
   if (isAllSelected) EraseAll();
   isAllSelected = false;
-  Insert(typed, /*isUserInput=*/true);
+  Insert(typedText, /*isUserInput=*/true);
   NotifyChange();
 }
 

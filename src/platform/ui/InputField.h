@@ -33,7 +33,7 @@ class InputField : public Element {
   bool IsControl() const override { return true; }
   bool AcceptsText() const override { return true; }
   void OnPointer(const PointerEvent& event) override;
-  void OnText(std::string_view typed) override;
+  void OnText(std::string_view typedText) override;
   void OnComposition(const std::string& newComposition) override;
   void OnFocusLost() override;
   bool OnKey(EditKey key) override;
@@ -41,7 +41,9 @@ class InputField : public Element {
 
  protected:
   InputField(const InputField& other);
-  std::shared_ptr<Element> Clone() const override { return std::shared_ptr<Element>(new InputField(*this)); }
+  std::shared_ptr<Element> CloneWithoutChildren() const override {
+    return std::shared_ptr<Element>(new InputField(*this));
+  }
 
  private:
   /// The text on the screen: the entered text including the composition, or the hint.

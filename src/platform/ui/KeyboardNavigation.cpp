@@ -52,7 +52,7 @@ Element* FindFirst(const std::vector<Element*>& elements, const Condition& condi
 }
 
 Rect CanvasArea(const Element& element) {
-  return element.TransformToCanvas().Bounds(element.Area());
+  return element.TransformToCanvas().TransformedBounds(element.Area());
 }
 
 Element* FindClippingAncestor(const Element& element) {
@@ -162,7 +162,7 @@ Element* FindNeighbor(const std::vector<Element*>& controls, const Element& from
   std::vector<Candidate> visible;
   for (Element* control : controls) {
     const Rect area = VisibleCanvasArea(*control);
-    if (control != &from && area.width > 0 && area.height > 0) visible.push_back({control, area});
+    if (control != &from && !area.IsEmpty()) visible.push_back({control, area});
   }
   return FindBestCandidate(visible, VisibleCanvasArea(from), direction);
 }
@@ -209,7 +209,7 @@ void KeyboardNavigation::Select(Element* element) {
 }
 
 // Finds the elements that the keyboard can reach: those that no overlay, such as a dialog, covers.
-KeyboardNavigation::Scope KeyboardNavigation::FindScope() const {
+KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
   ReachableElements reachable;
   CollectReachable(root, root.Area(), reachable);
   Element* const overlay = reachable.overlay;
@@ -248,11 +248,11 @@ Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
 
 void KeyboardNavigation::UpdateSelection() {
   if (!isActive) return;
-  const Scope scope = FindScope();
+  const Scope scope = FindCurrentScope();
   const bool isSelectionReachable = FindCurrentControl(scope) != nullptr;
   if (isSelectionReachable) return;
   if (scope.overlay) {
-    SelectInOverlay(scope);
+    SelectControlInOverlay(scope);
   } else {
     previouslySelected.clear();
     Select(nullptr);
@@ -261,7 +261,7 @@ void KeyboardNavigation::UpdateSelection() {
 
 // Selects a control of the topmost overlay: the previously selected one if another overlay above it has
 // closed, otherwise the initial one.
-void KeyboardNavigation::SelectInOverlay(const Scope& scope) {
+void KeyboardNavigation::SelectControlInOverlay(const Scope& scope) {
   // The selected control is covered by the overlay or hidden. Store it, so that it can be selected again
   // later.
   if (!selected.expired()) previouslySelected.push_back(selected);
@@ -294,9 +294,9 @@ bool KeyboardNavigation::HandleKey(EditKey key) {
   const bool isEnter = key == EditKey::Enter;
   if (!direction && !isTab && !isEnter) return false;
 
-  const Scope scope = FindScope();
+  const Scope scope = FindCurrentScope();
   Element* const current = FindCurrentControl(scope);
-  if (isEnter) return HandleEnter(scope, current);
+  if (isEnter) return HandleEnterKey(scope, current);
 
   // The Down key scrolls like a drag upwards: the directions are opposite.
   if (direction && scope.scrollView && scope.scrollView->AcceptsDrag(*direction * -1)) {
@@ -306,7 +306,7 @@ bool KeyboardNavigation::HandleKey(EditKey key) {
   if (scope.controls.empty()) return false;
   isActive = true;
   if (!current) {
-    SelectFirst(scope, direction);
+    SelectInitialControl(scope, direction);
   } else if (isTab) {
     SelectNextInTabOrder(scope, *current, key == EditKey::BackTab);
   } else if (Element* const neighbor = FindNeighbor(scope.controls, *current, *direction)) {
@@ -317,8 +317,8 @@ bool KeyboardNavigation::HandleKey(EditKey key) {
 
 // Activates the selected control or the default control. If there is neither, selects the first control of a
 // dialog. Returns false if there was nothing to activate or select.
-bool KeyboardNavigation::HandleEnter(const Scope& scope, Element* current) {
-  Element* const target = FindEnterTarget(scope, current);
+bool KeyboardNavigation::HandleEnterKey(const Scope& scope, Element* current) {
+  Element* const target = FindEnterKeyTarget(scope, current);
   if (target) {
     Activate(*target);
     return true;
@@ -331,7 +331,7 @@ bool KeyboardNavigation::HandleEnter(const Scope& scope, Element* current) {
 }
 
 // Returns the control that Enter activates, or null if there is none.
-Element* KeyboardNavigation::FindEnterTarget(const Scope& scope, Element* current) {
+Element* KeyboardNavigation::FindEnterKeyTarget(const Scope& scope, Element* current) {
   if (!current) return scope.defaultControl;
   // In a text field, Enter activates the default control, such as "OK".
   if (current->AcceptsText()) return scope.defaultControl;
@@ -340,11 +340,12 @@ Element* KeyboardNavigation::FindEnterTarget(const Scope& scope, Element* curren
   return current;
 }
 
-void KeyboardNavigation::SelectFirst(const Scope& scope, std::optional<Vec2> direction) {
+void KeyboardNavigation::SelectInitialControl(const Scope& scope, std::optional<Vec2> arrowDirection) {
   Element* const initial = FindInitialControl(scope);
   if (!initial) return Select(scope.controls.front());
   // The initial control already stands out visually, so an arrow key moves on to its neighbor.
-  Element* const neighbor = direction ? FindNeighbor(scope.controls, *initial, *direction) : nullptr;
+  Element* const neighbor =
+      arrowDirection ? FindNeighbor(scope.controls, *initial, *arrowDirection) : nullptr;
   Select(neighbor ? neighbor : initial);
 }
 
@@ -371,7 +372,7 @@ void KeyboardNavigation::SelectReplacement(const Element& hidden) {
   // on".
   root.GetCanvas()->LayOutNow();
   const Vec2 center = hidden.Area().Center();
-  const Scope scope = FindScope();
+  const Scope scope = FindCurrentScope();
   Element* const replacement = FindFirst(scope.controls, [&](const Element* control) {
     return control->Parent() == hidden.Parent() && control->Area().Contains(center);
   });
@@ -379,12 +380,12 @@ void KeyboardNavigation::SelectReplacement(const Element& hidden) {
 }
 
 bool KeyboardNavigation::HasOverlay() const {
-  return FindScope().overlay != nullptr;
+  return FindCurrentScope().overlay != nullptr;
 }
 
 // Activates the topmost overlay itself, or its only control, such as the button of a message.
-void KeyboardNavigation::ActivateOverlay() {
-  const Scope scope = FindScope();
+void KeyboardNavigation::ActivateControlInOverlay() {
+  const Scope scope = FindCurrentScope();
   if (!scope.overlay) return;
   if (scope.overlay->isDefaultControl) {
     Activate(*scope.overlay);

@@ -33,7 +33,7 @@ class KeyboardNavigation {
   /// Call this when Space or Enter is pressed while an overlay covers the story. Activates the overlay if it
   /// is the default control. Otherwise activates its only control, but not if the arrow keys can scroll the
   /// overlay.
-  void ActivateOverlay();
+  void ActivateControlInOverlay();
 
  private:
   /// The elements that the keyboard can reach: everything above the topmost overlay, and the overlay itself.
@@ -41,21 +41,21 @@ class KeyboardNavigation {
     std::vector<Element*> controls;  ///< in the order of the layout
     Element* defaultControl = nullptr;
     Element* scrollView = nullptr;  ///< scrolled by the arrow keys, as it contains no controls
-    Element* overlay = nullptr;     ///< fills the screen and blocks input to everything below it
+    Element* overlay = nullptr;     ///< fills the screen and blocks input to everything behind it
   };
 
-  Scope FindScope() const;
+  Scope FindCurrentScope() const;
   /// Returns the control at which navigation starts: the checked option of a group or the default control.
   /// Returns null if there's neither.
   Element* FindInitialControl(const Scope& scope) const;
   /// Returns the selected control or the text field with the focus, or null if there's neither.
   Element* FindCurrentControl(const Scope& scope) const;
 
-  bool HandleEnter(const Scope& scope, Element* current);
-  static Element* FindEnterTarget(const Scope& scope, Element* current);
-  void SelectFirst(const Scope& scope, std::optional<Vec2> direction);
+  bool HandleEnterKey(const Scope& scope, Element* current);
+  static Element* FindEnterKeyTarget(const Scope& scope, Element* current);
+  void SelectInitialControl(const Scope& scope, std::optional<Vec2> arrowDirection);
   void SelectNextInTabOrder(const Scope& scope, const Element& current, bool isBackwards);
-  void SelectInOverlay(const Scope& scope);
+  void SelectControlInOverlay(const Scope& scope);
   bool RestoreSelection(const Scope& scope);
   void SelectReplacement(const Element& hidden);
   void Select(Element* element);

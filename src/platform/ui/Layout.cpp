@@ -230,7 +230,7 @@ Binder& Binder::OnClick(std::string_view name, std::function<void()> action) {
   return *this;
 }
 
-void Binder::AddMissing(std::string_view name) {
+void Binder::AddMissingElementError(std::string_view name) {
   if (errors.empty()) {
     errors = "The layout";
     if (!root.name.empty()) errors.append(" \"").append(root.name).append("\"");

@@ -71,7 +71,7 @@ class Binder {
   template <class T>
   Binder& Bind(std::string_view name, T*& field) {
     field = root.Find<T>(name);
-    if (!field) AddMissing(name);
+    if (!field) AddMissingElementError(name);
     return *this;
   }
   Binder& OnClick(std::string_view name, std::function<void()> action);
@@ -81,7 +81,7 @@ class Binder {
   [[nodiscard]] std::string Errors() const { return errors; }
 
  private:
-  void AddMissing(std::string_view name);
+  void AddMissingElementError(std::string_view name);
 
   Element& root;
   std::string errors;

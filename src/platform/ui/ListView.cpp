@@ -52,7 +52,7 @@ void ListView::CreateMissingRows(float viewHeight) {
 }
 
 void ListView::Arrange(const Rect& area) {
-  if (HasRowContainer()) CreateMissingRows(area.height - GetLayoutSettings().padding.Height());
+  if (HasRowContainer()) CreateMissingRows(area.height - GetLayoutSettings().padding.TotalHeight());
   ScrollView::Arrange(area);
 }
 

@@ -24,7 +24,9 @@ class ListView : public ScrollView {
 
  protected:
   ListView(const ListView& other) : ScrollView(other) {}
-  std::shared_ptr<Element> Clone() const override { return std::shared_ptr<Element>(new ListView(*this)); }
+  std::shared_ptr<Element> CloneWithoutChildren() const override {
+    return std::shared_ptr<Element>(new ListView(*this));
+  }
   void OnScrolled() override;
 
  private:

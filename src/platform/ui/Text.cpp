@@ -43,7 +43,7 @@ void Text::SetFontSize(float newSize) {
   if (!bestFit) DiscardLayout();
 }
 
-void Text::SetBestFit(bool enabled) {
+void Text::SetBestFitFontSize(bool enabled) {
   if (bestFit == enabled) return;
   bestFit = enabled;
   DiscardLayout();

@@ -21,7 +21,7 @@ class Text : public Element {
   /// With best fit, the text gets the largest font size between `MinFontSize` and `MaxFontSize` at which it
   /// fits into the element. If wrapping is off and the text is still too long, it's truncated with an
   /// ellipsis.
-  void SetBestFit(bool enabled);
+  void SetBestFitFontSize(bool enabled);
   float MinFontSize() const { return minFontSize; }
   float MaxFontSize() const { return maxFontSize; }
 
@@ -41,7 +41,7 @@ class Text : public Element {
   bool ReadAttribute(const Attribute& attribute) override;
 
  protected:
-  std::shared_ptr<Element> Clone() const override { return std::make_shared<Text>(*this); }
+  std::shared_ptr<Element> CloneWithoutChildren() const override { return std::make_shared<Text>(*this); }
 
  private:
   void DiscardLayout();

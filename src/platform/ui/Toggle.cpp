@@ -21,7 +21,7 @@ Color Interpolate(const Color& from, const Color& to, float progress) {
 
 }  // namespace
 
-// Copies everything except the handlers.
+// Copies the settings and the value, but not the handlers and the pressed or hovered state.
 Toggle::Toggle(const Toggle& other)
     : Button(other),
       group(other.group),
@@ -69,13 +69,13 @@ float Toggle::ContentHeight(float width) const {
   return Children().empty() ? SwitchHeight : Button::ContentHeight(width);
 }
 
-void Toggle::PaintSurface(ElementPainter& painter) const {
-  Background surface = background;
-  surface.fill = Interpolate(background.fill, fillWhenOn, switchProgress);
+void Toggle::PaintBackground(ElementPainter& painter) const {
+  Background currentBackground = background;
+  currentBackground.fill = Interpolate(background.fill, fillWhenOn, switchProgress);
   if (Children().empty()) {
-    PaintSwitch(painter, surface);
+    PaintSwitch(painter, currentBackground);
   } else {
-    painter.DrawBackground(surface, Area());
+    painter.DrawBackground(currentBackground, Area());
   }
 }
 

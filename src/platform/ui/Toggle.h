@@ -29,9 +29,11 @@ class Toggle : public Button {
 
  protected:
   Toggle(const Toggle& other);
-  std::shared_ptr<Element> Clone() const override { return std::shared_ptr<Element>(new Toggle(*this)); }
+  std::shared_ptr<Element> CloneWithoutChildren() const override {
+    return std::shared_ptr<Element>(new Toggle(*this));
+  }
   void OnTap() override;
-  void PaintSurface(ElementPainter& painter) const override;
+  void PaintBackground(ElementPainter& painter) const override;
 
  private:
   void UpdateVisibleChild();

@@ -59,31 +59,31 @@ void ClipDecoder::WaitUntilPrepared() const {
   changed.wait(lock, [this] { return isPrepared; });
 }
 
-bool ClipDecoder::UpdateImage(double& time, Image& image) {
+bool ClipDecoder::UpdateImage(double& playbackSeconds, Image& image) {
   const std::lock_guard lock(mutex);
-  const bool hasChanged = PopDueFrames(time, image);
+  const bool hasChanged = PopLatestDueFrame(playbackSeconds, image);
   const bool isTooSlow = decodedFrames.empty() && !hasEnded;
-  if (isTooSlow) time = std::min(time, shownUntil);
+  if (isTooSlow) playbackSeconds = std::min(playbackSeconds, shownUntil);
   return hasChanged;
 }
 
-bool ClipDecoder::WaitForImage(double time, Image& image) {
+bool ClipDecoder::WaitForImage(double playbackSeconds, Image& image) {
   std::unique_lock lock(mutex);
-  bool hasChanged = PopDueFrames(time, image);
+  bool hasChanged = PopLatestDueFrame(playbackSeconds, image);
   // Frames are decoded in order: if the queue contains one that isn't due yet, all due frames have been
   // shown.
   while (decodedFrames.empty() && !hasEnded) {
     changed.wait(lock, [this] { return !decodedFrames.empty() || hasEnded; });
-    if (PopDueFrames(time, image)) hasChanged = true;
+    if (PopLatestDueFrame(playbackSeconds, image)) hasChanged = true;
   }
   return hasChanged;
 }
 
-/// Removes all frames that are due at `time` from the queue, and moves the latest of them to `image`. Returns
-/// false if none is due.
-bool ClipDecoder::PopDueFrames(double time, Image& image) {
+/// Removes all frames that are due at `playbackSeconds` from the queue, and moves the latest of them to
+/// `image`. Returns false if none is due.
+bool ClipDecoder::PopLatestDueFrame(double playbackSeconds, Image& image) {
   bool hasChanged = false;
-  while (!decodedFrames.empty() && decodedFrames.front().start <= time) {
+  while (!decodedFrames.empty() && decodedFrames.front().start <= playbackSeconds) {
     DecodedFrame& dueFrame = decodedFrames.front();
     reusableImages.push_back(std::move(image));
     image = std::move(dueFrame.image);
@@ -152,10 +152,10 @@ void ClipDecoder::CreateTexture(const Image& firstImage) {
   // If the clip was restarted while its first frame was being decoded, the texture already exists. Don't
   // replace it: that would destroy it on this thread, which has no OpenGL context.
   if (texture) return;
-  texture = graphics.CreateTextureInBackground(firstImage, VideoTextureOptions).value_or(nullptr);
+  texture = graphics.CreateTextureInSharedContext(firstImage, VideoTextureOptions).value_or(nullptr);
 }
 
-/// Adds the next frame to the queue. Without a value, the clip has ended.
+/// Adds the next frame to the queue. If there is none, marks the clip as ended.
 void ClipDecoder::AddFrameOrEnd(std::optional<DecodedFrame> decoded) {
   const std::lock_guard lock(mutex);
   // If the clip was restarted in the meantime, discard this frame.
@@ -164,7 +164,6 @@ void ClipDecoder::AddFrameOrEnd(std::optional<DecodedFrame> decoded) {
   if (decoded) {
     decodedFrames.push_back(std::move(*decoded));
   } else if (!isPrepared && error.empty()) {
-    // "It" is the clip: the log message begins with its name.
     error = "it has no image that can be shown";
   }
   isPrepared = true;
@@ -189,14 +188,14 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
   if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return std::nullopt;
 
   DecodedFrame decoded{.image = PopReusableImage()};
-  if (HasFrameInLoop()) {
+  if (HasFrameInCurrentLoop()) {
     // Without subtracting the delay, each loop iteration would be longer.
-    decoded.start = loopStart + stream.FrameTime() - encoderDelay;
+    decoded.start = loopStart + stream.FrameTimestamp() - encoderDelay;
   } else {
     // Show the first frame immediately. Its timestamp can be later than 0, for example because the encoder
     // has delayed all frames by a few milliseconds.
     decoded.start = loopStart;
-    encoderDelay = FindEncoderDelay(/*firstFrameTime=*/stream.FrameTime());
+    encoderDelay = FindEncoderDelay(/*firstFrameTime=*/stream.FrameTimestamp());
   }
   decoded.end = decoded.start + stream.FrameDuration();
   latestFrameEnd = std::max(latestFrameEnd, decoded.end);
@@ -208,7 +207,7 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
 /// instead.
 const AVFrame* ClipDecoder::ReadNextFrame(MediaStream& stream) {
   const AVFrame* const frame = stream.Next();
-  const bool canRepeat = loop && HasFrameInLoop();
+  const bool canRepeat = loop && HasFrameInCurrentLoop();
   if (frame || !canRepeat) return frame;
   if (sound) sound->SetLoopLength(latestFrameEnd - loopStart);
   loopStart = latestFrameEnd;

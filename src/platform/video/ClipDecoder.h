@@ -44,19 +44,21 @@ class ClipDecoder {
 
   // `Error`, `Texture` and `Sound` may be called only after `IsPrepared` has returned true.
 
-  /// Why the clip can't be played, as in "it has no image that can be shown". Empty if there was no error.
+  /// Why the clip can't be played. The text refers to the clip as "it": the caller must add the clip's name.
+  /// Empty if there was no error.
   const std::string& Error() const { return error; }
   /// A texture with the first video frame. Null if it couldn't be created on the decoder's thread.
   const TexturePtr& Texture() const { return texture; }
   /// Null for a clip without sound.
   const std::shared_ptr<VideoSound>& Sound() const { return sound; }
 
-  /// Replaces `image` if a new frame is due at `time`, and returns whether it did. `time` is in seconds since
-  /// the first frame, including previous loops. If the frame for this time isn't decoded yet, sets `time`
-  /// back to the end of the latest decoded frame, so that the clip falls behind instead of skipping frames.
-  bool UpdateImage(double& time, Image& image);
+  /// Replaces `image` if a new frame is due at `playbackSeconds`, and returns whether it did.
+  /// `playbackSeconds`: the time since the first frame, including previous loops. If the frame for this time
+  /// isn't decoded yet, sets `playbackSeconds` back to the end of the latest decoded frame, so that the clip
+  /// falls behind instead of skipping frames.
+  bool UpdateImage(double& playbackSeconds, Image& image);
   /// Like `UpdateImage`, but waits until the frame for this time is decoded.
-  bool WaitForImage(double time, Image& image);
+  bool WaitForImage(double playbackSeconds, Image& image);
   /// Seeks to the first frame, which is due at time 0.
   void Restart();
 
@@ -74,10 +76,10 @@ class ClipDecoder {
   std::optional<DecodedFrame> DecodeNextFrame(MediaStream& stream, FrameConverter& converter);
   const AVFrame* ReadNextFrame(MediaStream& stream);
   /// Whether the current loop iteration already has a frame.
-  bool HasFrameInLoop() const { return latestFrameEnd > loopStart; }
+  bool HasFrameInCurrentLoop() const { return latestFrameEnd > loopStart; }
   void CreateTexture(const Image& firstImage);
   void AddFrameOrEnd(std::optional<DecodedFrame> decoded);
-  bool PopDueFrames(double time, Image& image);
+  bool PopLatestDueFrame(double playbackSeconds, Image& image);
   Image PopReusableImage();
 
   /// Set by `Cancel`. Declared before the streams, which read it until they are destroyed.

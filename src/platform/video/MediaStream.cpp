@@ -89,8 +89,8 @@ ErrorMessage MediaStream::OpenFile(const std::filesystem::path& path, const std:
   return findResult < 0 ? ErrorText(findResult) : "";
 }
 
-/// Selects the file's best stream of the given kind and opens its decoder. Returns an error message, in which
-/// "it" is the file, or an empty string on success.
+/// Selects the file's best stream of the given kind and opens its decoder. Returns an error message, or an
+/// empty string on success.
 ErrorMessage MediaStream::OpenDecoder(Kind kind) {
   const bool isVideo = kind == Kind::Video;
   const AVMediaType mediaType = isVideo ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO;
@@ -145,7 +145,7 @@ const AVFrame* MediaStream::Next() {
 /// decoder and returns null.
 const AVFrame* MediaStream::TryNext() {
   if (Av::avcodec_receive_frame(decoder, frame) == 0) {
-    ReadFrameTime();
+    ReadFrameTiming();
     return frame;
   }
   hasEnded = hasReadAllPackets;
@@ -170,15 +170,15 @@ double MediaStream::FileStartTime() const {
   return file->start_time == AV_NOPTS_VALUE ? 0 : static_cast<double>(file->start_time) / AV_TIME_BASE;
 }
 
-/// Sets `frameTime` and `frameDuration` for the current frame.
-void MediaStream::ReadFrameTime() {
+/// Sets `frameTimestamp` and `frameDuration` for the current frame.
+void MediaStream::ReadFrameTiming() {
   const AVStream& stream = *file->streams[streamIndex];
   const double secondsPerUnit = av_q2d(stream.time_base);
   const std::int64_t timestamp = frame->best_effort_timestamp;
   if (timestamp == AV_NOPTS_VALUE) {
-    frameTime += frameDuration;  // the end of the previous frame
+    frameTimestamp += frameDuration;  // the end of the previous frame
   } else {
-    frameTime = static_cast<double>(timestamp) * secondsPerUnit - FileStartTime();
+    frameTimestamp = static_cast<double>(timestamp) * secondsPerUnit - FileStartTime();
   }
 
   frameDuration = static_cast<double>(frame->pkt_duration) * secondsPerUnit;
@@ -192,7 +192,7 @@ void MediaStream::ReadFrameTime() {
 bool MediaStream::Seek(double seconds) {
   hasReadAllPackets = false;
   hasEnded = false;
-  frameTime = 0;
+  frameTimestamp = 0;
   frameDuration = 0;
   Av::avcodec_flush_buffers(decoder);
 

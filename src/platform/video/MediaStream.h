@@ -34,7 +34,7 @@ class MediaStream {
   const AVFrame* TryNext();
   bool HasEnded() const { return hasEnded; }
   /// When the latest frame is due, in seconds since the start of the clip.
-  double FrameTime() const { return frameTime; }
+  double FrameTimestamp() const { return frameTimestamp; }
   /// How long the latest frame lasts, in seconds. Always positive.
   double FrameDuration() const { return frameDuration; }
 
@@ -44,15 +44,15 @@ class MediaStream {
 
  private:
   MediaStream() = default;
-  // `Open`, `OpenFile` and `OpenDecoder` return an error message, in which "it" is the file, or an empty
-  // string on success.
+  // `Open`, `OpenFile` and `OpenDecoder` return an empty string on success, otherwise an error message that
+  // refers to the file as "it".
   ErrorMessage Open(const std::filesystem::path& path, Kind kind, const std::atomic<bool>& isCanceled);
   ErrorMessage OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled);
   ErrorMessage OpenDecoder(Kind kind);
   void DiscardOtherStreams();
   void SendPacketToDecoder();
   double FileStartTime() const;
-  void ReadFrameTime();
+  void ReadFrameTiming();
 
   AVFormatContext* file = nullptr;
   AVCodecContext* decoder = nullptr;
@@ -63,7 +63,7 @@ class MediaStream {
   bool hasReadAllPackets = false;
   /// Whether all frames have been returned.
   bool hasEnded = false;
-  double frameTime = 0, frameDuration = 0;
+  double frameTimestamp = 0, frameDuration = 0;
 };
 
 }  // namespace Plotvane

@@ -7,7 +7,7 @@ namespace Plotvane {
 VideoClip::VideoClip(const Output& output, const std::filesystem::path& file, bool loop)
     : output(output),
       decoder(std::make_shared<ClipDecoder>(output.graphics, file, loop)),
-      source(output.mixer, /*followsMaster=*/false) {
+      source(output.mixer, /*followsMasterLevel=*/false) {
   source.SetPaused(true);
 }
 
@@ -35,13 +35,13 @@ void VideoClip::Pause() {
 void VideoClip::Rewind() {
   time = 0;
   decoder->Restart();
-  if (prepared && decoder->Sound()) decoder->Sound()->JumpTo(0);
+  if (prepared && decoder->Sound()) decoder->Sound()->Seek(0);
 }
 
 /// Advances the clip and shows the video frame for its new time.
 void VideoClip::Update(double seconds) {
   if (!prepared) {
-    const bool canPlay = FinishLoading();
+    const bool canPlay = TryFinishLoading();
     if (!canPlay) return;
   } else if (playing) {
     time += seconds;
@@ -52,7 +52,7 @@ void VideoClip::Update(double seconds) {
 
 /// Gets the texture and the audio from the decoder. Returns false if the decoder hasn't opened the file yet,
 /// or if that has failed.
-bool VideoClip::FinishLoading() {
+bool VideoClip::TryFinishLoading() {
   if (output.waitsForDecoder) decoder->WaitUntilPrepared();
   prepared = decoder->IsPrepared();
   if (!prepared || !Error().empty()) return false;

@@ -48,7 +48,7 @@ class VideoClip {
   void Update(double seconds);
 
  private:
-  bool FinishLoading();
+  bool TryFinishLoading();
   void UpdateTexture();
 
   Output output;

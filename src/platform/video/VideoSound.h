@@ -28,8 +28,8 @@ class VideoSound : public AudioClip {
   void SetLoopLength(double seconds) { sharedState->loopLength = seconds; }
   /// Reports the playback position of the video, in seconds since the start of the first loop. The audio
   /// seeks to it if it's out of sync.
-  void SyncTo(double videoTime);
-  void JumpTo(double time) { sharedState->seekTarget = time; }
+  void SyncTo(double videoSeconds);
+  void Seek(double videoSeconds) { sharedState->seekTarget = videoSeconds; }
 
  private:
   /// Data shared with the reader, which the mixer uses on another thread. All times are in seconds.

@@ -24,29 +24,29 @@ void FrameListener::OnIdle(std::chrono::steady_clock::time_point until) {
 
 void FrameLoop::Run(FrameListener& listener) {
   stopped = false;
-  while (!stopped && !window.WantsToClose()) RunFrame(listener);
+  while (!stopped && !window.IsCloseRequested()) RunFrame(listener);
 }
 
 void FrameLoop::RunFrames(FrameListener& listener, int count) {
   stopped = false;
-  for (int i = 0; i < count && !stopped && !window.WantsToClose(); ++i) RunFrame(listener);
+  for (int i = 0; i < count && !stopped && !window.IsCloseRequested(); ++i) RunFrame(listener);
 }
 
 // Handles input, then runs one frame, unless the application is paused.
 void FrameLoop::RunFrame(FrameListener& listener) {
   window.PollInput();
-  UpdatePause(listener);
+  UpdatePausedState(listener);
   if (paused) {
     std::this_thread::sleep_for(PausePollInterval);
   } else if (options.fixedSeconds) {
     listener.OnFrame(*options.fixedSeconds);
     window.Present();
   } else {
-    RunTimedFrame(listener);
+    RunFrameInRealTime(listener);
   }
 }
 
-void FrameLoop::UpdatePause(FrameListener& listener) {
+void FrameLoop::UpdatePausedState(FrameListener& listener) {
   if (window.IsPaused() == paused) return;
   paused = window.IsPaused();
   listener.OnPause(paused);
@@ -54,7 +54,7 @@ void FrameLoop::UpdatePause(FrameListener& listener) {
 }
 
 // Runs a frame with the time that has passed since the last one, and then waits until the next one is due.
-void FrameLoop::RunTimedFrame(FrameListener& listener) {
+void FrameLoop::RunFrameInRealTime(FrameListener& listener) {
   const float intervalSeconds = 1 / options.framesPerSecond;
   const auto interval =
       std::chrono::duration_cast<Time::duration>(std::chrono::duration<float>(intervalSeconds));

@@ -43,8 +43,8 @@ class FrameLoop {
   using Time = std::chrono::steady_clock::time_point;
 
   void RunFrame(FrameListener& listener);
-  void RunTimedFrame(FrameListener& listener);
-  void UpdatePause(FrameListener& listener);
+  void RunFrameInRealTime(FrameListener& listener);
+  void UpdatePausedState(FrameListener& listener);
 
   Window& window;
   FrameLoopOptions options;

@@ -48,7 +48,7 @@ class Window {
   void PollInput();
   Input& CurrentInput();
   /// Whether the player or the system has asked to close the window.
-  bool WantsToClose() const;
+  bool IsCloseRequested() const;
   /// Whether the window is hidden or, on mobile devices, the application is in the background.
   bool IsPaused() const;
 

@@ -7,7 +7,7 @@
 
 namespace Plotvane {
 
-/// Writes a report when the program crashes, with the signal, the values that were set, and the call stack.
+/// Writes a report when the program crashes, with the signal, the values from `SetValue`, and the call stack.
 /// Only one object may exist at a time, because signal handlers are global.
 class CrashReportFile : public CrashReports {
  public:

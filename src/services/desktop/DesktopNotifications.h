@@ -26,7 +26,7 @@ class DesktopNotifications : public Notifications {
  private:
   class Connection;
 
-  void ProcessNotifications();
+  void RunNotificationLoop();
   std::optional<Notification> FindNextNotification() const;
   void Show(const Notification& notification, Connection& service);
   void Close(int id, Connection& service);
@@ -42,7 +42,7 @@ class DesktopNotifications : public Notifications {
 
   /// Maps our ids of notifications that were shown to the desktop's ids. Only used on `thread`.
   std::map<int, std::uint32_t> desktopIds;
-  /// Runs `ProcessNotifications`. Started by the first call of `Schedule`.
+  /// Runs `RunNotificationLoop`. Started by the first call of `Schedule`.
   std::thread thread;
 };
 

@@ -29,7 +29,7 @@ SimulatedAdNetwork::~SimulatedAdNetwork() {
 
 ErrorMessage SimulatedAdNetwork::BindElements() {
   canvas.AddBackHandler(*card, [this] {
-    Close();
+    CloseAd();
     return true;
   });
   card->onFrame = [this](float seconds) { AdvanceCountdown(seconds); };
@@ -38,7 +38,7 @@ ErrorMessage SimulatedAdNetwork::BindElements() {
       .Bind("bar", progressBar)
       .Bind("running", runningView)
       .Bind("finished", finishedView)
-      .OnClick("close", [this] { Close(); })
+      .OnClick("close", [this] { CloseAd(); })
       .Errors();
 }
 
@@ -66,7 +66,7 @@ void SimulatedAdNetwork::AdvanceCountdown(float seconds) {
   finishedView->SetActive(!isRunning);
 }
 
-void SimulatedAdNetwork::Close() {
+void SimulatedAdNetwork::CloseAd() {
   card->SetActive(false);
   const bool wasWatched = secondsLeft <= 0;
   if (listener) listener->OnFinished(wasWatched);

@@ -29,14 +29,16 @@ class SimulatedAdNetwork : public RewardedVideoNetwork {
   /// Finds the card's elements and adds the handlers. Returns an error message if an element is missing.
   ErrorMessage BindElements();
   void AdvanceCountdown(float seconds);
-  void Close();
+  void CloseAd();
 
   Ui::Canvas& canvas;
   const std::shared_ptr<Ui::Element> card;
   Ui::Text* countdownText = nullptr;
   Ui::Element* progressBar = nullptr;
-  /// Shown during the countdown and after it.
-  Ui::Element *runningView = nullptr, *finishedView = nullptr;
+  /// Shown during the countdown.
+  Ui::Element* runningView = nullptr;
+  /// Shown after the countdown.
+  Ui::Element* finishedView = nullptr;
   float secondsLeft = 0;
 };
 

@@ -309,13 +309,15 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
 }
 
 // Reads which displays a slot shows during the animation. If there is only one, adds it to `constantDisplays`
-// instead of creating a channel, so that `Armature::SetDisplay` can override it.
-void ArmatureReader::ReadDisplayFrames(const Json& list, const char* member, int slot, Animation& animation) {
+// instead of creating a channel, so that `Armature::SetDisplay` can override it. `indexMember`: name of the
+// JSON member that contains the display's index.
+void ArmatureReader::ReadDisplayFrames(const Json& list, const char* indexMember, int slot,
+                                       Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(list, frameRate);
   if (frames.empty()) return;
   const int displayCount = static_cast<int>(armature->displays[slot].size());
   const std::vector<int> displays = ReadValues(frames, [&](const Json& data) {
-    const int display = Integer(data, member);
+    const int display = Integer(data, indexMember);
     const bool isValid = display >= 0 && display < displayCount;
     return isValid ? display : -1;
   });

@@ -140,12 +140,12 @@ void Armature::Advance(float seconds) {
 
 // --- Displays and skins
 
-void Armature::SetDisplay(int slot, int display) {
-  if (slots[slot].display != display) hasChanged = true;
-  slots[slot].display = display;
+void Armature::SetDisplay(int slot, int displayIndex) {
+  if (slots[slot].display != displayIndex) hasChanged = true;
+  slots[slot].display = displayIndex;
   slots[slot].isSetByCaller = true;
   if (NestedArmature* const nested = FindNestedArmature(SelectedAttachment(slot))) {
-    // Mark it as hidden, so that `UpdatePose` restarts its animation.
+    // Mark it as hidden, so that `UpdatePoseIfChanged` restarts its animation.
     nested->isVisible = false;
     hasChanged = true;
   }
@@ -227,7 +227,7 @@ void Armature::SetBoneOffset(const BoneOffset& offset) {
   }
 }
 
-bool Armature::UpdatePose() {
+bool Armature::UpdatePoseIfChanged() {
   if (!hasChanged) return false;
   hasChanged = false;
   // Delete unused skins here rather than in `ReplaceSkin`. Rebuilding a scene applies all skins of a
@@ -265,7 +265,7 @@ void Armature::UpdateNestedArmatures() {
     Armature& armature = nested->armature;
     // Restart the animation when the armature becomes visible.
     if (!wasVisible && armature.animation) armature.Play(*armature.animation);
-    armature.UpdatePose();
+    armature.UpdatePoseIfChanged();
   }
 }
 

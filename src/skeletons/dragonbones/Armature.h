@@ -34,10 +34,10 @@ class Armature {
   bool IsLooping() const { return animation && playCount <= 0; }
   void Advance(float seconds);
 
-  /// Selects which of its displays a slot shows, by index; a negative index hides the slot. Animations that
-  /// switch the slot's display while they play still do so. If the display is a nested armature, its
-  /// animation restarts.
-  void SetDisplay(int slot, int display);
+  /// Selects which of its displays a slot shows, by index; a negative index hides the slot. Starting an
+  /// animation doesn't reset the selection, but an animation can switch the display while it plays. If the
+  /// display is a nested armature, its animation restarts.
+  void SetDisplay(int slot, int displayIndex);
   /// Replaces the displays of the slots with those of the first armature in another file. Slots are matched
   /// by name; those without a match keep their displays.
   void ReplaceSkin(const DataPtr& source);
@@ -55,10 +55,10 @@ class Armature {
   void SetBoneOffset(const BoneOffset& offset);
 
   /// Computes the transforms of the bones. Returns false if nothing has changed since the last call.
-  bool UpdatePose();
-  /// Returns the transform from bone space to armature space that the last `UpdatePose` computed.
+  bool UpdatePoseIfChanged();
+  /// Returns the transform from bone space to armature space that the last `UpdatePoseIfChanged` computed.
   const Affine& BoneToArmature(int bone) const { return skeleton.BoneToSkeleton(bone); }
-  /// Adds the images of the armature to a mesh, in the pose that the last `UpdatePose` computed.
+  /// Adds the images of the armature to a mesh, in the pose that the last `UpdatePoseIfChanged` computed.
   void AddToMesh(SkeletonMesh& mesh, const Affine& transform = {}, const Color& tint = {}) const;
 
  private:
@@ -68,8 +68,8 @@ class Armature {
   using SlotAttachments = std::vector<const Attachment*>;
 
   void Start(const Animation& newAnimation, int newPlayCount);
-  /// Selects the displays that the slots show at the start of the current animation. Slots that were set by
-  /// `SetDisplay` keep their displays.
+  /// Selects the displays that the slots show unless the current animation switches them. Slots that were set
+  /// by `SetDisplay` keep their displays.
   void ResetDisplays();
 
   /// Returns the attachment of the slot's selected display, which the slot shows unless the animation
@@ -90,7 +90,7 @@ class Armature {
   /// Deletes skins that are no longer used by any slot.
   void DeleteUnusedSkins();
 
-  // The steps of `UpdatePose`
+  // The steps of `UpdatePoseIfChanged`
   void PoseSkeleton();
   void UpdateNestedArmatures();
 
@@ -121,7 +121,7 @@ class Armature {
   std::vector<std::unique_ptr<AppliedSkin>> skins;
   std::vector<std::unique_ptr<NestedArmature>> nestedArmatures;
   std::vector<BoneOffset> boneOffsets;
-  /// Whether `UpdatePose` must compute the pose again.
+  /// Whether `UpdatePoseIfChanged` must compute the pose again.
   bool hasChanged = true;
 };
 

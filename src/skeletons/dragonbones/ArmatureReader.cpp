@@ -401,7 +401,8 @@ void ArmatureReader::ReadLinkedMeshes(const Json& sources, int slot) {
 
     const auto mesh = std::make_shared<Attachment>(*original);
     mesh->name = displays[i].name;
-    // With the id of the original, animations that deform the original also deform this mesh.
+    // The copy has the `deformId` of the original, so animations that deform the original also deform the
+    // copy.
     const bool sharesDeformation = Flag(source, "inheritDeform", true);
     if (!sharesDeformation) {
       // Both meshes have the same bones, and therefore the same transforms.

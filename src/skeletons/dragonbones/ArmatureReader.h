@@ -17,8 +17,8 @@ int FindIndex(const std::string& name, const IndexByName& indices);
 /// Returns the mesh of the display with this name, or null if there is none.
 const Attachment* FindMesh(const std::vector<Display>& displays, std::string_view name);
 
-/// Reads a color transform, which has a factor and an offset for each channel. The offset also brightens
-/// black.
+/// Reads a color transform, which has a factor and an offset for each channel. The result is a two-color tint
+/// whose dark color consists of the offsets.
 SlotPose ReadColor(const Json& color);
 ConstraintPose ReadIkPose(const Json& constraint);
 
@@ -79,7 +79,7 @@ class ArmatureReader {
   void ReadAnimation(const Json& source);
   void ReadBoneFrames(const Json& source, Animation& animation);
   void ReadSlotFrames(const Json& source, Animation& animation);
-  void ReadDisplayFrames(const Json& list, const char* member, int slot, Animation& animation);
+  void ReadDisplayFrames(const Json& list, const char* indexMember, int slot, Animation& animation);
   void ReadColorFrames(const Json& list, int slot, Animation& animation);
   void ReadIkFrames(const Json& source, Animation& animation);
   void ReadDeformFrames(const Json& source, Animation& animation);

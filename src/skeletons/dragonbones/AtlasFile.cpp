@@ -18,7 +18,7 @@ AtlasFile::SubTexture ReadSubTexture(const Json& source) {
 
 }  // namespace
 
-std::shared_ptr<const AtlasFile> AtlasFile::Read(std::string_view text, std::string& error) {
+std::shared_ptr<const AtlasFile> AtlasFile::Parse(std::string_view text, std::string& error) {
   try {
     const Json json = Json::parse(text);
     Expect(json.is_object(), "the file isn't a JSON object");

@@ -31,7 +31,7 @@ struct AtlasFile {
 
   /// Returns null if the text isn't a valid atlas file; `error` receives the reason. If only `imagePath` is
   /// missing, returns null without setting `error`.
-  static std::shared_ptr<const AtlasFile> Read(std::string_view text, std::string& error);
+  static std::shared_ptr<const AtlasFile> Parse(std::string_view text, std::string& error);
 };
 
 }  // namespace Plotvane::Skeletons::Dragonbones

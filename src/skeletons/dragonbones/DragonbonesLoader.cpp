@@ -45,7 +45,7 @@ void LoadFile(Media& media, KeyedList<std::shared_ptr<const File>>& cache, const
   const auto result = std::make_shared<Result>();
   const auto parse = [result](std::optional<Bytes> bytes) {
     const std::string text = bytes ? ResourceProvider::DecodeText(*bytes) : "";
-    if (!text.empty()) result->file = File::Read(text, result->error);
+    if (!text.empty()) result->file = File::Parse(text, result->error);
     return result->file != nullptr;
   };
   media.ProcessFile(media.provider, path, parse, [&cache, result, path, onDone = std::move(onDone)] {
@@ -143,7 +143,7 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
 }  // namespace
 
 std::shared_ptr<ParsedFiles> ParsedFileCache::GetFiles(const ResourceProvider& provider) {
-  const std::shared_ptr<const void> newOrigin = provider.Origin();
+  const std::shared_ptr<const void> newOrigin = provider.OriginId();
   const bool isSameOrigin = newOrigin && newOrigin == origin;
   if (!files || !isSameOrigin) files = std::make_shared<ParsedFiles>();
   origin = newOrigin;
@@ -180,7 +180,7 @@ void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onL
     atlasPaths.push_back(atlasPath);
   }
 
-  const auto onDone = IfAlive([this, onLoaded = std::move(onLoaded)](auto character) {
+  const auto onDone = AddAliveCheck([this, onLoaded = std::move(onLoaded)](auto character) {
     value = std::move(character);
     onLoaded();
   });

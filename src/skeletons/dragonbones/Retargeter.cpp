@@ -8,8 +8,8 @@ Retargeter::Retargeter(const Model& from, const Model& to) {
   for (const Bone& bone : from.bones) replacements.push_back(FindReplacement(bone, to));
 }
 
-// A bone is replaced by the bone of the new skeleton with the same name. If there is none, it is replaced by
-// the same bone as its parent, and keeps its position relative to the parent.
+// A bone is replaced by the bone of the new skeleton with the same name. If there is none, it gets the
+// replacement of its parent, and keeps its position relative to the parent.
 Retargeter::Replacement Retargeter::FindReplacement(const Bone& bone, const Model& to) const {
   const int matchingBone = to.FindBone(bone.name);
   if (matchingBone >= 0) return {.newBone = matchingBone};

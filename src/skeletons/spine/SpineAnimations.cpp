@@ -60,8 +60,8 @@ class AnimationReader {
 
   /// Reads the time and the easing curve of a key, but not its value. A key can animate several numbers, such
   /// as x and y. Its "curve" then lists four numbers for each of them, one after another: time and value of
-  /// the first control point, and those of the second one. `component`: which of the animated numbers to read
-  /// the curve of.
+  /// the first control point, and those of the second one. `component`: the index of the number whose curve
+  /// is read, for example 1 for y.
   Key ReadKey(const Json& json, std::size_t component, const auto& toFinalValue) {
     constexpr std::size_t NumbersPerCurve = 4;
     Key key{.time = ReadTime(json)};
@@ -79,7 +79,7 @@ class AnimationReader {
     return key;
   }
 
-  /// Adds a channel for one number of a bone, slot or constraint. `component`: see `ReadKey`.
+  /// Adds a channel for one property of a bone, slot or constraint. `component`: see `ReadKey`.
   template <class Part>
   void AddChannel(std::vector<Channel<Part>>& channels, int index, float Part::*value, const Json& keys,
                   std::size_t component, const KeyMember& member) {
@@ -260,8 +260,9 @@ class AnimationReader {
     }
   }
 
-  /// Reads by how much a key moves each vertex. "vertices" lists x and y of each offset, without the zeros at
-  /// its start and end. "offset" is the number of zeros that are missing at the start.
+  /// Reads the offsets by which a key moves the influences of a mesh. "vertices" lists x and y of each
+  /// offset, without the zeros at its start and end. "offset" is the number of zeros that are missing at the
+  /// start.
   ///
   /// Example: "offset" 3 and "vertices" [5, 2, 4] stand for the offsets (0, 0), (0, 5) and (2, 4).
   static void ReadDeformOffsets(const Json& json, DeformChannel::DeformKey& key) {

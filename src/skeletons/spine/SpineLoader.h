@@ -30,7 +30,7 @@ class SpineLoader : public LoadableResource<SpineCharacter> {
 
   // The steps of `Load`, in this order.
   void LoadAtlas(const FilesPtr& files);
-  void HandleParsedFiles(const FilesPtr& files);
+  void LoadPagesOrReloadSkeleton(const FilesPtr& files);
   void ReloadSkeleton(const FilesPtr& files);
   void LoadPages(const FilesPtr& files);
   void SetPageTexture(Page& page, TexturePtr texture);

@@ -29,8 +29,8 @@ inline int FindIndex(const NameIndices& indices, const std::string& name) {
   return found->second;
 }
 
-/// A model while its file is being read, with the indices of its parts by name: the file refers to bones,
-/// slots and other parts by name, but the model by index.
+/// A partially read model, with the indices of its parts by name. They are needed because the file refers to
+/// bones, slots and other parts by name, but the model by index.
 struct SpineModelBuilder {
   /// Identifies an attachment by the indices of its skin, slot and name, like `Skin::Entry`.
   struct AttachmentKey {

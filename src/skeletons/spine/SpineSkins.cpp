@@ -216,7 +216,7 @@ class SkinReader {
     shape.influenceCounts.push_back(static_cast<std::uint16_t>(influenceCount));
     for (int i = 0; i < shape.influenceCounts.back(); ++i) {
       const float bone = sequence.Next(), x = sequence.Next(), y = sequence.Next(), weight = sequence.Next();
-      // Replace invalid indices by -1, so that `Model::Finish` reports them.
+      // Replace invalid indices with -1, so that `Model::Finish` reports them.
       const bool fitsInteger = bone >= 0 && bone < 1e6F;
       shape.influences.push_back({fitsInteger ? static_cast<int>(bone) : -1, weight, {x, y}});
     }

@@ -30,7 +30,9 @@ class DynamicImage : public Ui::ImageView {
   bool ReadAttribute(const Ui::Attribute& attribute) override;
 
  protected:
-  std::shared_ptr<Element> Clone() const override { return std::make_shared<DynamicImage>(*this); }
+  std::shared_ptr<Element> CloneWithoutChildren() const override {
+    return std::make_shared<DynamicImage>(*this);
+  }
 
  private:
   Graphics& graphics;

@@ -9,14 +9,14 @@
 
 namespace Plotvane {
 
-ModalUI::Dialog ModalUI::Message(std::string caption, std::string message) {
+ModalUI::Dialog ModalUI::MakeMessage(std::string caption, std::string message) {
   return {.view = "ModalMessage",
           .texts = {{"caption", std::move(caption)}, {"message", std::move(message)}},
           .buttons = {"ok"},
           .backButton = "ok"};
 }
 
-ModalUI::Dialog ModalUI::Confirm(std::string caption, std::string message) {
+ModalUI::Dialog ModalUI::MakeConfirmation(std::string caption, std::string message) {
   return {.view = "ModalConfirm",
           .texts = {{"caption", std::move(caption)}, {"message", std::move(message)}},
           .buttons = {"confirm", "cancel"},
@@ -31,10 +31,10 @@ ModalUI::ModalUI(Ui::Element& host) : host(host) {
 ModalUI::OpenDialogPtr ModalUI::Push(Dialog dialog, OnAnswer onAnswer) {
   const auto openDialog =
       std::make_shared<const OpenDialog>(OpenDialog{std::move(dialog), std::move(onAnswer)});
-  if (HasOpen()) Hide(openDialogs.back());
+  if (HasOpen()) HideView(openDialogs.back());
   openDialogs.push_back(openDialog);
   host.SetActive(true);
-  Show(openDialog);
+  ShowView(openDialog);
   return openDialog;
 }
 
@@ -56,17 +56,17 @@ void ModalUI::Close(const OpenDialogPtr& openDialog, const std::string& answer) 
   const bool wasTopmost = openDialogs.back() == closed;
   std::erase(openDialogs, closed);
   if (wasTopmost) {
-    Hide(closed);
-    if (HasOpen()) Show(openDialogs.back());
+    HideView(closed);
+    if (HasOpen()) ShowView(openDialogs.back());
     host.SetActive(HasOpen());
   }
   if (closed->onAnswer) closed->onAnswer(answer);
 }
 
-// Closes all dialogs without an answer, beginning with the topmost one.
+// Closes all dialogs, beginning with the topmost one. Each reports an empty answer.
 void ModalUI::CloseAll() {
   if (!HasOpen()) return;
-  Hide(openDialogs.back());
+  HideView(openDialogs.back());
   host.SetActive(false);
   // Clear the stack before the callbacks run: they may open new dialogs, which must stay open.
   const std::vector<OpenDialogPtr> closed = std::exchange(openDialogs, {});
@@ -80,12 +80,12 @@ bool ModalUI::TryCloseTopmost() {
   if (!HasOpen()) return false;
   const OpenDialogPtr topmost = openDialogs.back();
   const std::string& backButton = topmost->dialog.backButton;
-  if (!backButton.empty()) ActivateButton(topmost, backButton);
+  if (!backButton.empty()) HandleButtonPress(topmost, backButton);
   return !HasOpen() || openDialogs.back() != topmost;
 }
 
 // Reports the button to the dialog, and closes the dialog unless it stays open after an answer.
-void ModalUI::ActivateButton(const OpenDialogPtr& openDialog, const std::string& button) {
+void ModalUI::HandleButtonPress(const OpenDialogPtr& openDialog, const std::string& button) {
   if (!IsOpen(openDialog)) return;
   const Dialog& dialog = openDialog->dialog;
   if (dialog.onButtonPressed) dialog.onButtonPressed(*host.FindChild(dialog.view));
@@ -97,7 +97,7 @@ void ModalUI::ActivateButton(const OpenDialogPtr& openDialog, const std::string&
 }
 
 // Fills the dialog's view with its texts and buttons, and shows it.
-void ModalUI::Show(const OpenDialogPtr& openDialog) {
+void ModalUI::ShowView(const OpenDialogPtr& openDialog) {
   const Dialog& dialog = openDialog->dialog;
   Ui::Element* view = host.FindChild(dialog.view);
   if (!view) {
@@ -114,7 +114,7 @@ void ModalUI::Show(const OpenDialogPtr& openDialog) {
     if (auto* button = view->Find<Ui::Button>(name)) {
       // The view outlives the dialog, so its handlers must not keep the dialog in memory.
       button->onClick = [this, weakDialog = std::weak_ptr(openDialog), name] {
-        if (const OpenDialogPtr pressedDialog = weakDialog.lock()) ActivateButton(pressedDialog, name);
+        if (const OpenDialogPtr pressedDialog = weakDialog.lock()) HandleButtonPress(pressedDialog, name);
       };
       button->SetActive(true);
     }
@@ -126,7 +126,7 @@ void ModalUI::Show(const OpenDialogPtr& openDialog) {
   view->SetActive(true);
 }
 
-void ModalUI::Hide(const OpenDialogPtr& openDialog) {
+void ModalUI::HideView(const OpenDialogPtr& openDialog) {
   const Dialog& dialog = openDialog->dialog;
   Ui::Element* view = host.FindChild(dialog.view);
   if (!view) return;

@@ -30,13 +30,12 @@ class ModalUI {
     std::vector<std::string> hiddenButtons;
     /// The button that the back key activates. If empty, the key does nothing.
     std::string backButton;
-    /// Called each time before the dialog is shown, to set up the rest of the view.
+    /// Called whenever the dialog is about to be shown, to set up the rest of the view.
     std::function<void(Ui::Element& view)> prepareView;
-    /// Called each time after the dialog has been hidden, to release what `prepareView` has stored in the
-    /// view.
+    /// Called whenever the dialog has been hidden, to release what `prepareView` has stored in the view.
     std::function<void(Ui::Element& view)> onHidden;
-    /// Called when the player activates a button, before the dialog closes. The view still has the player's
-    /// input.
+    /// Called when the player activates a button, before the dialog closes. The view still contains the text
+    /// that the player has entered.
     std::function<void(Ui::Element& view)> onButtonPressed;
     /// If false, the dialog stays open after a button has been activated.
     bool closesOnAnswer = true;
@@ -53,10 +52,10 @@ class ModalUI {
 
   // Functions that create standard dialogs. Every layout with dialogs has views for them.
 
-  /// Has the button "ok", which the back key activates, too.
-  static Dialog Message(std::string caption, std::string message);
-  /// Has the buttons "confirm" and "cancel". The back key activates "cancel".
-  static Dialog Confirm(std::string caption, std::string message);
+  /// Creates a dialog with the button "ok". The back key activates it, too.
+  static Dialog MakeMessage(std::string caption, std::string message);
+  /// Creates a dialog with the buttons "confirm" and "cancel". The back key activates "cancel".
+  static Dialog MakeConfirmation(std::string caption, std::string message);
 
   /// `host` is the parent of the views. It is hidden until a dialog is pushed.
   explicit ModalUI(Ui::Element& host);
@@ -78,9 +77,9 @@ class ModalUI {
   bool TryCloseTopmost();
 
  private:
-  void Show(const OpenDialogPtr& openDialog);
-  void Hide(const OpenDialogPtr& openDialog);
-  void ActivateButton(const OpenDialogPtr& openDialog, const std::string& button);
+  void ShowView(const OpenDialogPtr& openDialog);
+  void HideView(const OpenDialogPtr& openDialog);
+  void HandleButtonPress(const OpenDialogPtr& openDialog, const std::string& button);
   void Close(const OpenDialogPtr& openDialog, const std::string& answer);
   bool IsOpen(const OpenDialogPtr& openDialog) const;
 

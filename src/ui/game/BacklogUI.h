@@ -29,9 +29,9 @@ class BacklogUI {
 
   /// Removes bold, italic, size and color tags. Other tags are kept.
   static std::string StripStyleTags(std::string_view text);
-  /// Wraps the text at white space into lines of at most `width` UTF-16 code units. Words that are too long
-  /// are broken. Blank lines are dropped.
-  static std::vector<std::string> WrapLines(std::string_view text, int width);
+  /// Wraps the text at white space into lines of at most `maxCharsPerLine` UTF-16 code units. Words that are
+  /// too long are broken. Blank lines are dropped.
+  static std::vector<std::string> WrapLines(std::string_view text, int maxCharsPerLine);
 
  private:
   /// A row of the list. All rows have half the height of a line, so each line of text is followed by an empty
@@ -45,15 +45,15 @@ class BacklogUI {
   void ShowRow(Ui::Element& element, const Row& row) const;
   void ScrollToEnd();
 
-  // Functions that fill `rows`. `label` is the element that shows a line of text.
+  // Functions that fill `rows`. They measure texts with `measuringLabel`, which has the list's font.
 
-  void WrapIntoRows(const Ui::Text& label);
-  void AddParagraph(const std::string& paragraph, const Ui::Text& label);
-  std::vector<std::string> WrapParagraph(const std::string& paragraph, const Ui::Text& label) const;
+  void WrapIntoRows(const Ui::Text& measuringLabel);
+  void AddParagraph(const std::string& paragraph, const Ui::Text& measuringLabel);
+  std::vector<std::string> WrapParagraph(const std::string& paragraph, const Ui::Text& measuringLabel) const;
   void AddLine(Row line);
   /// Returns the name with which the paragraph begins, or an empty string if it has no speaker.
   std::string FindSpeaker(const std::string& paragraph) const;
-  void FitFontSizeToLines(Ui::Text& label);
+  void FitFontSizeToWidestLine(Ui::Text& measuringLabel);
   /// Returns the maximum width of a line of text.
   float MaxTextWidth() const;
 

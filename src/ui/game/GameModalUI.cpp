@@ -10,7 +10,7 @@ constexpr int JapaneseCharsPerLine = 16;
 }  // namespace
 
 void GameModalUI::ShowMessage(const std::string& title, const std::string& text, Action onClose) {
-  Push(Message(title, NonBreakingText::WrapJapanese(text, JapaneseCharsPerLine)),
+  Push(MakeMessage(title, NonBreakingText::WrapJapanese(text, JapaneseCharsPerLine)),
        [onClose = std::move(onClose)](const std::string& button) {
          const bool isAnswered = !button.empty();
          if (isAnswered && onClose) onClose();
@@ -19,11 +19,12 @@ void GameModalUI::ShowMessage(const std::string& title, const std::string& text,
 
 void GameModalUI::ShowYesNoModal(const std::string& title, const std::string& text, Action onYes,
                                  Action onNo) {
-  Push(Confirm(title, text), [onYes = std::move(onYes), onNo = std::move(onNo)](const std::string& button) {
-    const bool isAnswered = !button.empty();
-    const Action& action = button == "confirm" ? onYes : onNo;
-    if (isAnswered && action) action();
-  });
+  Push(MakeConfirmation(title, text),
+       [onYes = std::move(onYes), onNo = std::move(onNo)](const std::string& button) {
+         const bool isAnswered = !button.empty();
+         const Action& action = button == "confirm" ? onYes : onNo;
+         if (isAnswered && action) action();
+       });
 }
 
 // The layout has two buttons to restart the chapter: one for free, and one that costs a ticket.

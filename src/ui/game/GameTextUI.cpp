@@ -70,7 +70,7 @@ void GameTextUI::SetText(const std::string& newText) {
 
 std::string GameTextUI::WrapMessage() {
   if (!IsJapaneseMode()) return message;
-  const int charsPerLine = FitJapaneseFontSize();
+  const int charsPerLine = AdjustJapaneseFontSize();
   return JapaneseTextWrap::WrapJapanese(message, charsPerLine).value_or(message);
 }
 
@@ -110,8 +110,8 @@ void GameTextUI::SetVisible(bool visible) {
   if (!visible) CompleteTyping();
   const bool wasHidden = !root.IsActive();
   root.SetActive(visible);
-  // The width of the text box is only up to date while the box is shown, so `SetText` can't wrap Japanese
-  // text correctly before.
+  // The width of the text box is only up to date while the box is shown. Wrap a Japanese text again that was
+  // set while the box was hidden.
   if (visible && wasHidden && IsJapaneseMode()) RewrapMessage();
 }
 
@@ -123,9 +123,9 @@ void GameTextUI::SetBackgroundAlpha(float alpha) {
   }
 }
 
-void GameTextUI::SetAutoIcon(bool on) {
-  autoOnButton->SetActive(on);
-  autoOffButton->SetActive(!on);
+void GameTextUI::SetAutoIcon(bool isAutoModeOn) {
+  autoOnButton->SetActive(isAutoModeOn);
+  autoOffButton->SetActive(!isAutoModeOn);
 }
 
 void GameTextUI::SetReadyIcon(bool visible) {
@@ -150,7 +150,7 @@ void GameTextUI::SetJapaneseMode(bool on) {
 
 // Adjusts the font size of Japanese texts so that a full line fills the width of the text box. Returns the
 // number of characters per line: as many as fit at the layout's font size, but at least the minimum.
-int GameTextUI::FitJapaneseFontSize() {
+int GameTextUI::AdjustJapaneseFontSize() {
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
   wrappedWidth = japaneseText->Area().width;
   // All Japanese characters have the same width, which is proportional to the font size.

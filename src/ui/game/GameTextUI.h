@@ -32,7 +32,7 @@ class GameTextUI {
   void SetOffsetX(float x) { root.transform.offset.x = x; }
   /// Sets the opacity of the backgrounds behind the text and the speaker, from 0 to 1.
   void SetBackgroundAlpha(float alpha);
-  void SetAutoIcon(bool on);
+  void SetAutoIcon(bool isAutoModeOn);
   void SetReadyIcon(bool visible);
   /// Shows or hides the buttons above the text.
   void SetButtonsVisible(bool visible);
@@ -57,7 +57,8 @@ class GameTextUI {
   void UpdateTyping(float seconds);
   std::string WrapMessage();
   void RewrapMessage();
-  int FitJapaneseFontSize();
+  /// Returns the number of characters per line.
+  int AdjustJapaneseFontSize();
   Ui::Text& CurrentText() { return IsJapaneseMode() ? *japaneseText : *text; }
 
   Ui::Element& root;
@@ -79,7 +80,7 @@ class GameTextUI {
   float japaneseFontSize = 0;
   /// Width for which the last Japanese text was wrapped.
   float wrappedWidth = 0;
-  /// The text that is being typed. Without a value once it is complete.
+  /// The text that is being typed. No value once all of it is visible.
   std::optional<RichText> typing;
   /// Seconds since typing started.
   float typingTime = 0;

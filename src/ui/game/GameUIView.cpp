@@ -67,7 +67,7 @@ void GameUIView::SetJapaneseMode(bool on) {
   questions->japaneseMode = on;
 }
 
-bool GameUIView::ShowQuickTimeGame(const QuickTimeGame& game) {
+bool GameUIView::ShowQuickTimeGameIfRunning(const QuickTimeGame& game) {
   const bool isRunning = !std::holds_alternative<std::monostate>(game);
   textBox->SetButtonsVisible(!isRunning);
   quickTime->Show(game, textBox->ButtonRowHeight());

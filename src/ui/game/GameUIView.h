@@ -39,7 +39,7 @@ class GameUIView {
   void SetJapaneseMode(bool on);
   /// Call this once per frame. Hides the buttons above the text while a game is running, because the game is
   /// shown in their place. Returns whether a game is running.
-  bool ShowQuickTimeGame(const QuickTimeGame& game);
+  bool ShowQuickTimeGameIfRunning(const QuickTimeGame& game);
 
   std::function<void()> onBacklogButton;
 

@@ -26,7 +26,7 @@ void MovePriceButtonAwayFromTap(Ui::Element& option) {
 }
 
 Rect AreaOnCanvas(const Ui::Element& element) {
-  return element.TransformToCanvas().Bounds(element.Area());
+  return element.TransformToCanvas().TransformedBounds(element.Area());
 }
 
 }  // namespace
@@ -43,7 +43,7 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& layoutErrors) : root(root
   freeTemplate->SetActive(false);
   premiumTemplate->SetActive(false);
   SetVisible(false);
-  root.onFrame = [this](float) { HidePriceAfterTapElsewhere(); };
+  root.onFrame = [this](float) { HidePriceButtonAfterTapElsewhere(); };
 }
 
 // Adds an option: a copy of one of the two templates. A free option has one button, which selects it. A
@@ -56,7 +56,7 @@ void QuestionUI::AddChoice(const std::string& text, int price, std::function<voi
   if (isPremium) {
     option.Find<Ui::Text>("priceText")->SetText(std::to_string(price));
     option.Find<Ui::Text>("payText")->SetText(std::to_string(price));
-    option.Find<Ui::Button>("answer")->onClick = [this, &option] { TogglePrice(option); };
+    option.Find<Ui::Button>("answer")->onClick = [this, &option] { TogglePriceButton(option); };
     option.Find<Ui::Button>("pay")->onClick = std::move(onSelect);
   } else {
     option.FindByType<Ui::Button>()->onClick = std::move(onSelect);
@@ -64,19 +64,19 @@ void QuestionUI::AddChoice(const std::string& text, int price, std::function<voi
   option.SetActive(true);
 }
 
-void QuestionUI::TogglePrice(Ui::Element& option) {
+void QuestionUI::TogglePriceButton(Ui::Element& option) {
   const bool wasOpen = openOption.lock().get() == &option;
-  HidePrice();
-  if (!wasOpen) ShowPrice(option);
+  TryHidePriceButton();
+  if (!wasOpen) ShowPriceButton(option);
 }
 
 // Replaces the price tag of a premium option with the button that buys the option.
-void QuestionUI::ShowPrice(Ui::Element& option) {
+void QuestionUI::ShowPriceButton(Ui::Element& option) {
   openOption = option.weak_from_this();
   MovePriceButtonAwayFromTap(option);
   option.Find("pay")->SetActive(true);
   option.Find("price")->SetActive(false);
-  // The button leaves less width for the text, so the option may have become higher.
+  // The button leaves less width for the text, so the option may have become taller.
   ScrollToShow(option);
 }
 
@@ -87,7 +87,7 @@ void QuestionUI::ScrollToShow(const Ui::Element& option) {
   if (hiddenHeight > 0) scrollView->ScrollTo(scrollView->Offset() + hiddenHeight);
 }
 
-bool QuestionUI::HidePrice() {
+bool QuestionUI::TryHidePriceButton() {
   const auto option = openOption.lock();
   openOption.reset();
   if (!option) return false;
@@ -104,12 +104,12 @@ void QuestionUI::HandlePress(Vec2 position) {
 }
 
 // Hides the price button of an option after a press elsewhere, as soon as the pointer is released.
-void QuestionUI::HidePriceAfterTapElsewhere() {
+void QuestionUI::HidePriceButtonAfterTapElsewhere() {
   if (closingOption.expired() || root.GetCanvas()->IsPointerDown()) return;
   // The same tap may already have shown the price of another option.
   const bool isStillOpen = closingOption.lock() == openOption.lock();
   closingOption.reset();
-  if (isStillOpen) HidePrice();
+  if (isStillOpen) TryHidePriceButton();
 }
 
 void QuestionUI::Clear() {

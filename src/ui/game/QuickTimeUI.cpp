@@ -36,7 +36,7 @@ void PlaceOnTrack(Ui::Element& element, const Ui::Element& track, const RhythmGa
 /// Returns the opacity of a frame: frames fade in and out near the ends of the track. `x` is the frame's
 /// position in the game's units.
 float FrameOpacity(const RhythmGame& game, float x) {
-  // Distances from the nearer end of the track, as fractions of the frame's size.
+  // Distances from the nearer end of the track, as fractions of the frame's height.
   constexpr float TransparentDistance = 0.25f, OpaqueDistance = 0.5f;
   const float distance = std::min(x, game.width - x) / game.height;
   const float opacity = (distance - TransparentDistance) / (OpaqueDistance - TransparentDistance);
@@ -109,13 +109,13 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(ro
   root.SetActive(false);
 }
 
-// Shows the current state of the running game, or hides everything if none is running. `overlap`: how far the
-// display extends down over the text box, in canvas units.
-void QuickTimeUI::Show(const QuickTimeGame& game, float overlap) {
+// Shows the current state of the running game, or hides everything if none is running. `textBoxOverlap`: how
+// far the display extends down over the text box, in canvas units.
+void QuickTimeUI::Show(const QuickTimeGame& game, float textBoxOverlap) {
   const bool isRunning = !std::holds_alternative<std::monostate>(game);
   const bool isNewGame = isRunning && !root.IsActive();
   root.SetActive(isRunning);
-  root.transform.offset.y = -overlap;
+  root.transform.offset.y = -textBoxOverlap;
   countGameView->SetActive(std::holds_alternative<CountGame>(game));
   rhythmGameView->SetActive(std::holds_alternative<RhythmGame>(game));
   if (isNewGame) PrepareNewGame();
@@ -143,7 +143,7 @@ void QuickTimeUI::ShowCountGame(const CountGame& game) {
 
 void QuickTimeUI::ShowRhythmGame(const RhythmGame& game) {
   ShowTrack(game);
-  ShowFrameImages(game);
+  ShowPictureFrames(game);
   FlashOnNewOutcome(game);
   const auto passed =
       std::ranges::count(game.frames, RhythmGame::Outcome::Passed, &RhythmGame::PictureFrame::outcome);
@@ -161,7 +161,7 @@ void QuickTimeUI::ShowTrack(const RhythmGame& game) {
 
 // Shows an image for each frame of the game. Frames are squares that move along the track: the player has to
 // tap when one is at the mark.
-void QuickTimeUI::ShowFrameImages(const RhythmGame& game) {
+void QuickTimeUI::ShowPictureFrames(const RhythmGame& game) {
   const auto& images = frameImages->Children();
   while (images.size() < game.frames.size()) frameImages->Add(std::make_shared<Ui::ImageView>());
   while (images.size() > game.frames.size()) images.back()->Remove();
@@ -175,7 +175,7 @@ void QuickTimeUI::ShowFrameImages(const RhythmGame& game) {
   }
 }
 
-// Flashes the mark if a frame has passed or failed since the last call.
+// Flashes the mark if a picture frame has passed or failed since the last call.
 void QuickTimeUI::FlashOnNewOutcome(const RhythmGame& game) {
   // Frames pass or fail in order, so all frames before the first pending one have an outcome.
   const auto firstPending =

@@ -15,9 +15,9 @@ class QuickTimeUI {
   /// If the layout lacks a required element, appends an error message to `layoutErrors`.
   QuickTimeUI(Ui::Element& root, std::string& layoutErrors);
 
-  /// Call this once per frame. `overlap` is how far the display extends down over the element below it, in
+  /// Call this once per frame. `textBoxOverlap` is how far the display extends down over the text box, in
   /// canvas units.
-  void Show(const QuickTimeGame& game, float overlap);
+  void Show(const QuickTimeGame& game, float textBoxOverlap);
 
  private:
   class CountdownRing;
@@ -26,7 +26,7 @@ class QuickTimeUI {
   void ShowCountGame(const CountGame& game);
   void ShowRhythmGame(const RhythmGame& game);
   void ShowTrack(const RhythmGame& game);
-  void ShowFrameImages(const RhythmGame& game);
+  void ShowPictureFrames(const RhythmGame& game);
   void FlashOnNewOutcome(const RhythmGame& game);
 
   Ui::Element& root;
@@ -52,7 +52,7 @@ class QuickTimeUI {
   Ui::Element* markFlash = nullptr;
   Ui::Element* frameImages = nullptr;
   Ui::Text* passedCountText = nullptr;
-  /// Number of frames that had passed or failed at the last update.
+  /// Number of picture frames with an outcome (passed or failed) at the last update.
   std::size_t shownOutcomes = 0;
 };
 

@@ -146,9 +146,9 @@ void LoadingUI::SetProgress(float fraction) {
   progress->SetWidth(Ui::Length::Fraction(std::clamp(fraction, 0.0f, 1.0f)));
 }
 
-void LoadingUI::SetDataSize(int doneKb, int totalKb) {
+void LoadingUI::SetDataSize(int downloadedKb, int totalKb) {
   dataSize->SetActive(totalKb > 0);
-  dataSize->SetText(FormatMegabytes(doneKb) + "MB / " + FormatMegabytes(totalKb) + "MB");
+  dataSize->SetText(FormatMegabytes(downloadedKb) + "MB / " + FormatMegabytes(totalKb) + "MB");
 }
 
 Task<std::string> LoadingUI::ShowList(std::string message, std::vector<std::string> options,

@@ -32,7 +32,7 @@ class LoadingUI {
   /// Shows the progress bar until the loading screen closes. `fraction` goes from 0 to 1.
   void SetProgress(float fraction);
   /// Shows the progress of a download in megabytes, or hides it if `totalKb` is 0.
-  void SetDataSize(int doneKb, int totalKb);
+  void SetDataSize(int downloadedKb, int totalKb);
 
   /// Lets the player select one of the options. `preselected`: the option that is selected initially. The
   /// player can't cancel; the result is empty only if there are no options or if the application closes the

@@ -24,7 +24,7 @@ class MenuModalUI : public ModalUI {
   /// Returns whether the player has confirmed.
   Task<bool> ShowConfirm(std::string caption, std::string message);
   /// Like `ShowConfirm`, for actions that can't be undone. The Enter key activates "no" instead of "yes".
-  Task<bool> ShowWarning(std::string caption, std::string message);
+  Task<bool> ShowConfirmWithWarning(std::string caption, std::string message);
   /// Returns the option that the player has selected. Returns nothing if the dialog was closed.
   /// `preselected`: the option that is selected initially. `closable`: whether the player can close the
   /// dialog without an answer.
@@ -52,7 +52,7 @@ class MenuModalUI : public ModalUI {
       : ModalUI(layer), texts(texts), scheduler(scheduler) {}
 
   /// Shows a dialog and returns whether the player has closed it with its "ok" button.
-  Task<bool> WaitForOk(Dialog dialog);
+  Task<bool> PushAndWaitForOk(Dialog dialog);
   Task<> ShowPrize(std::string caption, std::string message);
 
   LocalizedText& texts;

@@ -49,8 +49,8 @@ class MenuUI {
   /// count as an open menu.
   void ShowSeasonSelection(bool closable);
   void CloseMenu(bool byPlayer);
-  /// Whether a menu is open. This stays true after `CloseMenu` if the closed screen had a "back" button: the
-  /// back key then opens the main menu.
+  /// Whether a menu is open. Also true after `CloseMenu` if the closed screen had a "back" button. The back
+  /// key then opens the main menu.
   bool IsMenuOpen() const;
 
   void SetVisible(bool visible) { root->SetActive(visible); }
@@ -81,18 +81,18 @@ class MenuUI {
   MenuUI(std::shared_ptr<Ui::Element> root, LocalizedText& texts, Scheduler& scheduler)
       : root(std::move(root)), texts(texts), scheduler(scheduler) {}
   ErrorMessage Bind(Ui::Canvas& canvas, const Clock& clock);
-  void SetHandlers(Ui::Canvas& canvas);
+  void BindEventHandlers(Ui::Canvas& canvas);
   ErrorMessage BindNavigationButtons(Ui::Element& screen);
 
   Ui::Element& GetScreenElement(Screen screen) const;
-  void ShowSettings(Screen screen);
+  void ShowSettings(Screen settingsScreen);
   void Open(Screen screen, bool hasBackButton, bool closable);
   void HideScreens();
   void UpdateHeader();
   /// Returns to the main menu if the screen was opened from there, otherwise to the story.
   void GoBack();
   void HandleBackKey();
-  Task<> ConfirmExit();
+  Task<> ExitAfterConfirmation();
 
   const std::shared_ptr<Ui::Element> root;
   LocalizedText& texts;

@@ -9,7 +9,7 @@ namespace Plotvane {
 namespace {
 
 /// How long the confirmation after copying the user ID is visible. It fades out during the last second.
-constexpr float CopiedNoteSeconds = 1.5f;
+constexpr float CopyConfirmationSeconds = 1.5f;
 
 }  // namespace
 
@@ -32,12 +32,12 @@ SettingsUI::SettingsUI(Ui::Element& screen, std::string& layoutErrors) {
                       .Bind("userId", userIdText)
                       .Bind("nickname", nicknameText)
                       .Bind("languageName", languageText)
-                      .Bind("copied", copiedNote)
+                      .Bind("copied", copyConfirmation)
                       .Errors();
   if (!layoutErrors.empty()) return;
   copyUserIdButton->onClick = [this] { CopyUserId(); };
-  copiedNote->onFrame = [this](float seconds) { FadeCopiedNote(seconds); };
-  copiedNote->SetActive(false);
+  copyConfirmation->onFrame = [this](float seconds) { FadeCopyConfirmation(seconds); };
+  copyConfirmation->SetActive(false);
 }
 
 void SettingsUI::ShowSections(bool hasGameSettings, bool hasUserSettings) {
@@ -69,16 +69,16 @@ void SettingsUI::SetUserId(const std::string& id) {
 void SettingsUI::CopyUserId() {
   const Ui::Canvas* canvas = copyUserIdButton->GetCanvas();
   if (canvas && canvas->copyText) canvas->copyText(userId);
-  copiedNoteSecondsLeft = CopiedNoteSeconds;
-  copiedNote->transform.opacity = 1;
-  copiedNote->SetActive(true);
+  copyConfirmationSecondsLeft = CopyConfirmationSeconds;
+  copyConfirmation->transform.opacity = 1;
+  copyConfirmation->SetActive(true);
 }
 
 // Lets the confirmation fade out during its last second, and then hides it.
-void SettingsUI::FadeCopiedNote(float seconds) {
-  copiedNoteSecondsLeft -= seconds;
-  copiedNote->transform.opacity = std::clamp(copiedNoteSecondsLeft, 0.0f, 1.0f);
-  if (copiedNoteSecondsLeft <= 0) copiedNote->SetActive(false);
+void SettingsUI::FadeCopyConfirmation(float seconds) {
+  copyConfirmationSecondsLeft -= seconds;
+  copyConfirmation->transform.opacity = std::clamp(copyConfirmationSecondsLeft, 0.0f, 1.0f);
+  if (copyConfirmationSecondsLeft <= 0) copyConfirmation->SetActive(false);
 }
 
 }  // namespace Plotvane

@@ -36,18 +36,18 @@ class SettingsUI {
   }
 
  private:
-  void FadeCopiedNote(float seconds);
+  void FadeCopyConfirmation(float seconds);
 
   Ui::Element *gameSection = nullptr, *userSection = nullptr;
   Ui::Element *gameTitle = nullptr, *userTitle = nullptr, *generalTitle = nullptr;
-  Ui::Element* copiedNote = nullptr;
+  Ui::Element* copyConfirmation = nullptr;
   /// In the order of `SliderID`.
   Ui::Slider* sliders[3] = {};
   Ui::Toggle* textAnimationToggle = nullptr;
   Ui::Button *changeNameButton = nullptr, *languageButton = nullptr, *copyUserIdButton = nullptr;
   Ui::Text *userIdText = nullptr, *nicknameText = nullptr, *languageText = nullptr;
   std::string userId;
-  float copiedNoteSecondsLeft = 0;
+  float copyConfirmationSecondsLeft = 0;
 };
 
 }  // namespace Plotvane

@@ -22,7 +22,7 @@ class ShopUI {
 
   struct Product {
     Tab tab = Tab::Rubies;
-    /// Whether the product consists of tickets or of rubies.
+    /// True if the product consists of tickets, false if it consists of rubies.
     bool isTicket = false;
     std::string priceText;
     /// The currency of the price. Without a value, the product is sold for real money.
@@ -40,7 +40,7 @@ class ShopUI {
   void SetProducts(std::optional<std::vector<Product>> newProducts);
   void SelectTab(Tab tab);
   Tab CurrentTab() const { return currentTab; }
-  void SetPoints(int points) { pointsText->SetText(std::to_string(points)); }
+  void SetPoints(int balance) { pointsText->SetText(std::to_string(balance)); }
 
   /// Called after a tab has been selected, by the player or by `SelectTab`.
   std::function<void(Tab tab)> onTabSelected;

@@ -106,7 +106,7 @@ ErrorMessage Jackpot::BindElements() {
   BindNumbered(binder, "glow", glows);
   BindNumbered(binder, "lamps", lamps);
   BindNumbered(binder, "knob", knobs);
-  if (playArea) AddStretchedChild(*playArea, std::make_shared<TapArea>([this] { AdvanceRound(); }));
+  if (playArea) AddStretchedChild(*playArea, std::make_shared<TapArea>([this] { AdvancePhase(); }));
   return binder.Errors();
 }
 
@@ -183,31 +183,31 @@ void Jackpot::Back() {
   });
 }
 
-void Jackpot::SetAvailable(bool isAvailable) {
-  available = isAvailable;
+void Jackpot::SetAvailable(bool canStartRound) {
+  available = canStartRound;
   availableText->SetActive(available);
   unavailableText->SetActive(!available);
 }
 
-void Jackpot::SetPoints(int points) {
-  pointsText->SetText(std::to_string(points));
+void Jackpot::SetPoints(int balance) {
+  pointsText->SetText(std::to_string(balance));
 }
 
 void Jackpot::SetSound(bool on) {
-  sounds.SetSound(on);
+  sounds.SetEnabled(on);
   UpdateMuteButtons();
 }
 
 void Jackpot::UpdateMuteButtons() {
-  muteButton->SetActive(sounds.IsOn());
-  unmuteButton->SetActive(!sounds.IsOn());
+  muteButton->SetActive(sounds.IsEnabled());
+  unmuteButton->SetActive(!sounds.IsEnabled());
 }
 
 void Jackpot::Tick(float seconds) {
   time += seconds;
   PulseControls();
   timeline.Tick(seconds);
-  if (phase == Phase::LastReelStopping) AdvanceRound();
+  if (phase == Phase::LastReelStopping) AdvancePhase();
   leverTimeline.Tick(seconds);
   RotateGlows(seconds);
   BlinkLamps();
@@ -225,11 +225,11 @@ void Jackpot::SetPhase(Phase next) {
 
 // Continues with the next phase of the round, if that is possible now. Called for each tap, and also in every
 // frame while the last reel is stopping, so that the result appears without another tap.
-void Jackpot::AdvanceRound() {
+void Jackpot::AdvancePhase() {
   if (IsAnimating()) return;
   switch (phase) {
     case Phase::Idle:
-      if (available && host.onRequestResult && host.onResult) RequestPlay();
+      if (available && host.onRequestResult && host.onResult) StartRound();
       break;
     case Phase::WaitingForResult:
       break;
@@ -254,7 +254,7 @@ void Jackpot::AdvanceRound() {
   }
 }
 
-void Jackpot::RequestPlay() {
+void Jackpot::StartRound() {
   sounds.PlaySFX("click003");
   PullLever();
   SetPhase(Phase::WaitingForResult);

@@ -57,8 +57,8 @@ class Jackpot : public IMinigameScreen {
   /// Continues the round that was running when the game was closed.
   void StartGame(Host host) override;
   void Back() override;
-  void SetAvailable(bool available) override;
-  void SetPoints(int points) override;
+  void SetAvailable(bool canStartRound) override;
+  void SetPoints(int balance) override;
 
  private:
   static constexpr int ReelCount = 3;
@@ -81,8 +81,8 @@ class Jackpot : public IMinigameScreen {
   // Functions for the steps of a round.
 
   void SetPhase(Phase next);
-  void AdvanceRound();
-  void RequestPlay();
+  void AdvancePhase();
+  void StartRound();
   void HandlePlayResult(const std::optional<PlayResult>& result);
   void StopReel(int index);
   int ChooseSymbol(int reelIndex);
@@ -104,10 +104,10 @@ class Jackpot : public IMinigameScreen {
   void HideWinScene();
   void SetBackgroundBrightness(float brightness);
   void PlayWinAnimation();
-  void AddGlowSteps(AnimationSequence& sequence);
-  void AddClosedChestSteps(AnimationSequence& sequence);
-  void AddOpenChestSteps(AnimationSequence& sequence);
-  void AddPointsSteps(AnimationSequence& sequence);
+  void AddGlowAnimation(AnimationSequence& sequence);
+  void AddClosedChestAnimation(AnimationSequence& sequence);
+  void AddOpenChestAnimation(AnimationSequence& sequence);
+  void AddPointCounterAnimation(AnimationSequence& sequence);
   void PlayLossAnimation();
 
   Random& random;

@@ -64,7 +64,8 @@ void Jackpot::PulseControls() {
 
 void Jackpot::RotateGlows(float seconds) {
   if (!glows[0]->IsActive()) return;
-  // Glows 0 and 1 are behind the machine, 2 and 3 behind the chest. Each pair rotates in opposite directions.
+  // Glows 0 and 1 are behind the machine, 2 and 3 behind the chest. The two glows of a pair rotate in
+  // opposite directions.
   Rotate(*glows[0], GlowDegreesPerSecond * seconds);
   Rotate(*glows[1], CounterGlowDegreesPerSecond * seconds);
   glows[2]->transform.degrees = glows[0]->transform.degrees;
@@ -91,7 +92,7 @@ void Jackpot::ShowWinScene() {
   coins->SetActive(true);
 }
 
-// Resets everything that the win animation has changed.
+// Hides everything that the win animation has shown, and restores the background and the prize.
 void Jackpot::HideWinScene() {
   SetBackgroundBrightness(1);
   for (Ui::ImageView* glow : glows) glow->SetActive(false);
@@ -114,10 +115,10 @@ void Jackpot::SetBackgroundBrightness(float brightness) {
 // Shows a chest that opens, and counts up the points that the player has won.
 void Jackpot::PlayWinAnimation() {
   AnimationSequence sequence(timeline);
-  AddGlowSteps(sequence);
-  AddClosedChestSteps(sequence);
-  AddOpenChestSteps(sequence);
-  AddPointsSteps(sequence);
+  AddGlowAnimation(sequence);
+  AddClosedChestAnimation(sequence);
+  AddOpenChestAnimation(sequence);
+  AddPointCounterAnimation(sequence);
   sequence.AddCall([this] {
     sounds.PlaySFX("win003");
     stars->SetActive(true);
@@ -125,7 +126,7 @@ void Jackpot::PlayWinAnimation() {
   });
 }
 
-void Jackpot::AddGlowSteps(AnimationSequence& sequence) {
+void Jackpot::AddGlowAnimation(AnimationSequence& sequence) {
   sequence.AddCall([this] {
     sounds.PlaySFX("charge001");
     ShowWinScene();
@@ -137,7 +138,7 @@ void Jackpot::AddGlowSteps(AnimationSequence& sequence) {
 }
 
 // The closed chest appears, pulses and is then squeezed.
-void Jackpot::AddClosedChestSteps(AnimationSequence& sequence) {
+void Jackpot::AddClosedChestAnimation(AnimationSequence& sequence) {
   sequence.AddCall([this] {
     sounds.PlaySFX("win001");
     prize->SetActive(false);
@@ -159,7 +160,7 @@ void Jackpot::AddClosedChestSteps(AnimationSequence& sequence) {
                         [this](float progress) { ScaleHeight(*chestClosed, 1 - 0.5f * progress); });
 }
 
-void Jackpot::AddOpenChestSteps(AnimationSequence& sequence) {
+void Jackpot::AddOpenChestAnimation(AnimationSequence& sequence) {
   sequence.AddCall([this] {
     sounds.PlaySFX("chest001");
     chestClosed->SetActive(false);
@@ -172,7 +173,7 @@ void Jackpot::AddOpenChestSteps(AnimationSequence& sequence) {
 }
 
 // Counts up from 0 to the number of points that the player has won.
-void Jackpot::AddPointsSteps(AnimationSequence& sequence) {
+void Jackpot::AddPointCounterAnimation(AnimationSequence& sequence) {
   // The text pulses once per point.
   sequence.AddCall([this] { sounds.PlaySFX("coins001"); });
   sequence.AddAnimation(1.3f, Easing::Linear, [this](float progress) {

@@ -50,7 +50,7 @@ void JackpotSounds::StartUnlessMuted() {
   if (!musicSource.Clip()) LoadMusic();
   if (effects.empty()) LoadEffects();
   const bool isMuted = settings.GetInt(MuteSetting) == 1;
-  SetSound(!isMuted);
+  SetEnabled(!isMuted);
 }
 
 void JackpotSounds::StopAll() {
@@ -58,20 +58,20 @@ void JackpotSounds::StopAll() {
   effectSource.Stop();
 }
 
-void JackpotSounds::SetSound(bool on) {
-  isOn = on;
-  if (isOn) {
+void JackpotSounds::SetEnabled(bool enabled) {
+  isEnabled = enabled;
+  if (isEnabled) {
     musicSource.Play();
   } else {
     StopAll();
   }
-  settings.SetInt(MuteSetting, isOn ? 0 : 1);
+  settings.SetInt(MuteSetting, isEnabled ? 0 : 1);
   settings.FlushAsync();
 }
 
 void JackpotSounds::PlaySFX(const std::string& name) {
   const auto clip = std::ranges::find(effects, name, &AudioClip::Name);
-  if (isOn && clip != effects.end()) effectSource.PlayOnce(*clip);
+  if (isEnabled && clip != effects.end()) effectSource.PlayOnce(*clip);
 }
 
 }  // namespace Plotvane

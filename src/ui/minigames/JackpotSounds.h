@@ -19,8 +19,8 @@ class JackpotSounds {
   void StopAll();
 
   /// Starts the music or stops all sounds, and stores the player's choice in the settings.
-  void SetSound(bool on);
-  bool IsOn() const { return isOn; }
+  void SetEnabled(bool enabled);
+  bool IsEnabled() const { return isEnabled; }
   /// Plays a sound effect without stopping the previous ones.
   void PlaySFX(const std::string& name);
 
@@ -31,7 +31,7 @@ class JackpotSounds {
   Settings& settings;
   AudioSource musicSource, effectSource;
   std::vector<AudioClip::Pointer> effects;
-  bool isOn = false;
+  bool isEnabled = false;
 };
 
 }  // namespace Plotvane

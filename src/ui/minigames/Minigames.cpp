@@ -27,7 +27,7 @@ void Minigames::StartGame(const std::string& name, IMinigameScreen::Host host) {
     if (onExit) onExit();
   };
   game.StartGame(std::move(host));
-  game.SetPoints(lastPoints);
+  game.SetPoints(lastBalance);
 }
 
 bool Minigames::Back() {
@@ -36,13 +36,13 @@ bool Minigames::Back() {
   return true;
 }
 
-void Minigames::SetAvailable(bool available) {
-  for (const auto& [name, game] : games) game->SetAvailable(available);
+void Minigames::SetAvailable(bool canStartRound) {
+  for (const auto& [name, game] : games) game->SetAvailable(canStartRound);
 }
 
-void Minigames::SetPoints(int points) {
-  for (const auto& [name, game] : games) game->SetPoints(points);
-  lastPoints = points;
+void Minigames::SetPoints(int balance) {
+  for (const auto& [name, game] : games) game->SetPoints(balance);
+  lastBalance = balance;
 }
 
 }  // namespace Plotvane

@@ -24,14 +24,14 @@ class Minigames {
 
   // These functions apply to all games, not only to the open one.
 
-  void SetAvailable(bool available);
-  void SetPoints(int points);
+  void SetAvailable(bool canStartRound);
+  void SetPoints(int balance);
 
  private:
   std::map<std::string, IMinigameScreen*> games;
   /// The open game, or null.
   IMinigameScreen* current = nullptr;
-  int lastPoints = 0;
+  int lastBalance = 0;
 };
 
 }  // namespace Plotvane

@@ -41,8 +41,8 @@ void Reel::Spin(float turnsPerSecond) {
 }
 
 // Turns the reel to a symbol with an elastic animation. The symbol then grows and shrinks briefly, and
-// `onFullyGrown` is called in between.
-void Reel::RollTo(int symbolIndex, std::function<void()> onFullyGrown) {
+// `onSymbolGrown` is called in between.
+void Reel::RollTo(int symbolIndex, std::function<void()> onSymbolGrown) {
   constexpr float RollSeconds = 1, GrowSeconds = 0.2f, ShrinkSeconds = 0.4f;
   speed = 0;
   target = symbolIndex;
@@ -55,7 +55,7 @@ void Reel::RollTo(int symbolIndex, std::function<void()> onFullyGrown) {
                         [this, turns](float progress) { position = Fraction(turns * progress); });
   sequence.AddAnimation(GrowSeconds, Easing::QuadIn,
                         [this](float progress) { middleScale = 1 + MiddleGrowth * progress; });
-  sequence.AddCall(std::move(onFullyGrown));
+  sequence.AddCall(std::move(onSymbolGrown));
   sequence.AddAnimation(ShrinkSeconds, Easing::QuadOut,
                         [this](float progress) { middleScale = 1 + MiddleGrowth * (1 - progress); });
 }

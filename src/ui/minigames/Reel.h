@@ -20,8 +20,8 @@ class Reel : public Ui::Element {
   /// Spins at a constant speed until `RollTo` is called.
   void Spin(float turnsPerSecond);
   /// Stops the reel with the given symbol in the middle. The symbol then grows and shrinks briefly.
-  /// `onFullyGrown` is called in between.
-  void RollTo(int symbolIndex, std::function<void()> onFullyGrown);
+  /// `onSymbolGrown` is called in between.
+  void RollTo(int symbolIndex, std::function<void()> onSymbolGrown);
   /// Stops immediately, with the first symbol in the middle.
   void Reset();
   void Tick(float seconds);

@@ -5,7 +5,7 @@
 namespace Plotvane {
 namespace {
 
-TEST(ServerFolder, DiffersForEachHostThatReceivesCredentials) {
+TEST(ServerFolder, IsSeparateForEachSetOfServerHosts) {
   const ApiSettings defaultServer{.apiUrl = "https://game.example/api",
                                   .tokenUrl = "https://game.example/token"};
   const struct {

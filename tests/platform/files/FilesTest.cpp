@@ -91,14 +91,14 @@ TEST(Folders, FollowXdgSpecification) {
   EXPECT_EQ(fs::status(folders.data).permissions(), fs::perms::owner_all);
 }
 
-TEST(Settings, PersistAcrossObjects) {
+TEST(Settings, PersistAcrossInstances) {
   const TemporaryFolder folder;
   const fs::path file = folder.path / "settings";
   {
     Settings settings(file);
     EXPECT_EQ(settings.GetInt("ep_count", -1), -1);
     settings.SetInt("ep_count", 12);
-    settings.SetText("uuid", "a \"b\"\nж");
+    settings.SetString("uuid", "a \"b\"\nж");
     EXPECT_TRUE(settings.Flush());
     settings.SetInt("jackpot.mute", 1);  // written by the destructor
   }
@@ -106,15 +106,15 @@ TEST(Settings, PersistAcrossObjects) {
   const Settings settings(file);
   EXPECT_EQ(settings.GetInt("ep_count", -1), 12);
   EXPECT_EQ(settings.GetInt("jackpot.mute"), 1);
-  EXPECT_EQ(settings.GetText("uuid"), "a \"b\"\nж");
-  EXPECT_EQ(settings.GetText("ep_count", "none"), "none") << "a number must not be returned as text";
+  EXPECT_EQ(settings.GetString("uuid"), "a \"b\"\nж");
+  EXPECT_EQ(settings.GetString("ep_count", "none"), "none") << "a number must not be returned as text";
 }
 
 TEST(Settings, ReturnDefaultsIfFileIsDamaged) {
   const TemporaryFolder folder;
   const fs::path file = folder.path / "settings";
   ASSERT_FALSE(Files::Write(file, AsBytes("{\"uuid\": \"a")));
-  EXPECT_EQ(Settings(file).GetText("uuid"), "");
+  EXPECT_EQ(Settings(file).GetString("uuid"), "");
 }
 
 TEST(Settings, KeepValuesInMemoryIfWritingFails) {

@@ -23,7 +23,7 @@ class PainterTest : public testing::Test {
 
   Window* const window = SharedWindow(40, 20);
   Graphics& graphics = window->GetGraphics();
-  const Camera pixelCamera = Camera::Pixels(40, 20);
+  const Camera pixelCamera = Camera::PixelSpace(40, 20);
   const Material material{graphics.FindShader("Copy")};
   LogRecorder log;
 };
@@ -239,7 +239,7 @@ void main() {
   EXPECT_THAT(log.messages[0], testing::HasSubstr("Broken.glsl:5"));
 }
 
-TEST_F(PainterTest, LogsPositionOfIncludeBeyondFileLimit) {
+TEST_F(PainterTest, LogsLineOfIncludeThatExceedsMaxFileCount) {
   std::string includes;
   for (int i = 1; i <= 16; ++i) includes += "#include \"" + std::to_string(i) + ".glsl\"\n";
   const Shader shader("Large.glsl", includes, [](const std::string&) { return "// empty\n"; });

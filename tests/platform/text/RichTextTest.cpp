@@ -6,7 +6,7 @@
 namespace Plotvane {
 namespace {
 
-TEST(RichText, DrawsUntypedCharactersTransparent) {
+TEST(RichText, VisiblePrefixMakesRemainingCharactersTransparent) {
   struct Case {
     const char *text, *plain;
     int count;

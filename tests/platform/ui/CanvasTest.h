@@ -67,7 +67,7 @@ class CanvasTest : public testing::Test {
     return element.TransformToCanvas().Apply(element.Area().Center()) * canvas->PixelsPerUnit();
   }
   /// Waits until the next tap no longer counts as the second click of a double click.
-  void WaitForDoubleClickEnd() {
+  void WaitForDoubleClickTimeout() {
     for (int i = 0; i < 10; ++i) RunFrame();
   }
   /// Runs frames for this simulated time.
@@ -87,7 +87,7 @@ class CanvasTest : public testing::Test {
     input.text = std::move(text);
     RunFrame();
   }
-  InputResult Type(EditKey key) {
+  InputResult PressKey(EditKey key) {
     input.keys = {key};
     return RunFrame();
   }

@@ -63,7 +63,7 @@ TEST_F(DrawingTest, KeepsAspectRatioOfImages) {
   EXPECT_THAT(PixelAt(picture, 175, 1185), IsColor(Pixel{0, 0, 255}));
 }
 
-TEST_F(DrawingTest, DrawsSingleLayerAtTargetSize) {
+TEST_F(DrawingTest, LaysOutSingleLayerForSizeOfRenderTarget) {
   Element& layer = Show(
       R"(<layer width="fill" height="fill"><layer name="corner" x="right" y="bottom" width="72" height="72"
       fill="#FF0000"/></layer>)");
@@ -171,7 +171,7 @@ TEST_F(DrawingTest, ScalesGlyphsThatExceedAtlasSize) {
     EXPECT_NEAR(heightAt(200 * times) / small, times, 0.02F * times);
 }
 
-TEST_F(DrawingTest, DrawsOtherElementsWithoutFont) {
+TEST_F(DrawingTest, DrawsButtonWithoutTextIfFontIsMissing) {
   Canvas fontless(window->GetGraphics(), nullptr);
   fontless.SetSize(720, 1280);
   std::string error;

@@ -36,7 +36,7 @@ class VideoClipTest : public testing::Test {
     const auto frames = std::lround(seconds / FrameSeconds);
     for (long i = 0; i < frames; ++i) {
       clip->Update(FrameSeconds);
-      recorder.Advance(FrameSeconds);
+      recorder.Record(FrameSeconds);
     }
   }
 

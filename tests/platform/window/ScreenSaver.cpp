@@ -17,7 +17,7 @@ ScreenSaver::~ScreenSaver() {
   XCloseDisplay(static_cast<Display*>(display));
 }
 
-bool ScreenSaver::IsOn() const {
+bool ScreenSaver::IsRunning() const {
   auto* const xDisplay = static_cast<Display*>(display);
   XScreenSaverInfo info{};
   XScreenSaverQueryInfo(xDisplay, DefaultRootWindow(xDisplay), &info);

@@ -10,7 +10,7 @@ class ScreenSaver {
   ScreenSaver(const ScreenSaver&) = delete;
   ScreenSaver& operator=(const ScreenSaver&) = delete;
 
-  bool IsOn() const;
+  bool IsRunning() const;
 
  private:
   /// An Xlib `Display`. The type isn't named here because Xlib's headers define macros for common words.

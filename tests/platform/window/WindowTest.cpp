@@ -92,7 +92,7 @@ TEST(Window, ClosesWhenTerminalIsClosed) {
   const auto window = OpenHeadless(30, 40);
   std::raise(SIGHUP);
   window->PollInput();
-  EXPECT_TRUE(window->WantsToClose());
+  EXPECT_TRUE(window->IsCloseRequested());
 }
 
 // --- Frame loop
@@ -197,7 +197,7 @@ TEST_F(DisplayTest, RedrawsAfterWindowIsMovedHiddenOrResized) {
   FrameRecorder listener([&](float) {
     graphics.BeginFrame();
     {
-      Painter painter(graphics, window->Screen(), Camera::Pixels(window->Width(), window->Height()));
+      Painter painter(graphics, window->Screen(), Camera::PixelSpace(window->Width(), window->Height()));
       painter.Clear({0, 1, 0, 1});
       const float blue = ++frame % 2 == 0 ? 1.0f : 0.0f;
       if (isAnimated)
@@ -275,8 +275,8 @@ TEST_F(DisplayTest, KeepScreenOnInhibitsScreenSaver) {
   ASSERT_TRUE(window);
   const ScreenSaver screenSaver;
   const auto startsWithin = [&](int seconds) {
-    for (int i = 0; i < 10 * seconds && !screenSaver.IsOn(); ++i, SDL_Delay(100)) window->PollInput();
-    return screenSaver.IsOn();
+    for (int i = 0; i < 10 * seconds && !screenSaver.IsRunning(); ++i, SDL_Delay(100)) window->PollInput();
+    return screenSaver.IsRunning();
   };
   window->KeepScreenOn(true);
   EXPECT_FALSE(startsWithin(2));

@@ -20,7 +20,7 @@ std::string ReadFile(const std::string& name) {
 
 /// Draws Ida, a character of the sample story that uses most features of the format. She stands in the middle
 /// of the lower edge, at half her size.
-class Ida : public testing::Test {
+class IdaSkeletonTest : public testing::Test {
  protected:
   static constexpr int Width = 320, Height = 500;
   static constexpr float Scale = 0.5F;
@@ -54,7 +54,7 @@ class Ida : public testing::Test {
     SkeletonMesh mesh;
     mesh.Add(*ida);
     {
-      Painter painter(window->GetGraphics(), window->Screen(), Camera::Pixels(Width, Height));
+      Painter painter(window->GetGraphics(), window->Screen(), Camera::PixelSpace(Width, Height));
       painter.Clear({0, 0, 0, 1});
       mesh.Draw(painter, SkeletonMaterials(window->GetGraphics().FindShader("Skeleton")),
                 {Scale, 0, 0, Scale, Width / 2, 0});
@@ -74,7 +74,7 @@ constexpr Pixel SkinColor{164, 108, 77}, EyeColor{28, 20, 34}, LanternColor{255,
 // Points of the face in the setup pose.
 constexpr Vec2 LeftEye{-46, 763}, Mouth{-12, 713}, Chin{-12, 695};
 
-TEST_F(Ida, ShowsSetupPose) {
+TEST_F(IdaSkeletonTest, ShowsSetupPoseBeforeFirstAnimation) {
   EXPECT_THAT(ColorAt(LeftEye), IsColor(EyeColor));
   EXPECT_THAT(ColorAt(Chin), IsColor(SkinColor));
   EXPECT_NEAR(PositionOf("lantern").x, 148, 0.1);
@@ -82,7 +82,7 @@ TEST_F(Ida, ShowsSetupPose) {
   EXPECT_THAT(ColorAt({138, 340}), IsColor(LanternColor));
 }
 
-TEST_F(Ida, PlaysSeveralAnimationsAtTheSameTime) {
+TEST_F(IdaSkeletonTest, PlaysSeveralAnimationsAtTheSameTime) {
   PlayLooping(0, "idle");
   PlayLooping(1, "blink");
   PlayLooping(2, "talk");
@@ -97,7 +97,7 @@ TEST_F(Ida, PlaysSeveralAnimationsAtTheSameTime) {
   EXPECT_NEAR(PositionOf("chest").y, 554, 0.1);
 }
 
-TEST_F(Ida, ArmFollowsLantern) {
+TEST_F(IdaSkeletonTest, IkConstraintMovesArmToLantern) {
   PlayLooping(0, "wave");
   tracks.Advance(0.5F, *ida);
   EXPECT_NEAR(PositionOf("lantern").x, 148 + 60, 0.1);
@@ -107,7 +107,7 @@ TEST_F(Ida, ArmFollowsLantern) {
   EXPECT_NEAR(Length(hand - elbow), 115, 0.1) << "the arm should keep its length";
 }
 
-TEST_F(Ida, SkinChangesColorOfCoat) {
+TEST_F(IdaSkeletonTest, SkinChangesColorOfCoat) {
   constexpr Vec2 coat{-120, 300};
   const Pixel yellow = ColorAt(coat);
   EXPECT_GT(yellow.r, yellow.b);

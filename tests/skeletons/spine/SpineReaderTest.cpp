@@ -108,7 +108,7 @@ class SpineDrawing : public testing::Test {
     SkeletonMesh mesh;
     mesh.Add(*skeleton);
     {
-      Painter painter(window->GetGraphics(), window->Screen(), Camera::Pixels(Width, Height));
+      Painter painter(window->GetGraphics(), window->Screen(), Camera::PixelSpace(Width, Height));
       painter.Clear({0, 0, 0, 1});
       mesh.Draw(painter, SkeletonMaterials(window->GetGraphics().FindShader("Skeleton")), {});
     }

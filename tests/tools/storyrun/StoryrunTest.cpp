@@ -28,7 +28,7 @@ struct Storyrun {
   }
 };
 
-TEST(StoryrunTest, PrintsEventsOfStoryFromAnotherCompiler) {
+TEST(StoryrunTest, PrintsEventsOfStoryFromAnotherStoryCompiler) {
   Storyrun run(STORY);
   EXPECT_EQ(run.exitCode, 0);
   EXPECT_EQ(run.output, R"(state	station
@@ -109,7 +109,7 @@ end	script
   EXPECT_THAT(invalid.output, testing::HasSubstr("line 1: invalid action \"1 dance\""));
 }
 
-TEST(StoryrunTest, ReportsErrors) {
+TEST(StoryrunTest, ReportsInvalidArgumentsAndDamagedStories) {
   const struct {
     const char* arguments;
     int exitCode;

@@ -77,7 +77,7 @@ TEST_F(MenuUITest, BackKeyAsksToExitUnlessStoryHandlesIt) {
   EXPECT_TRUE(IsShown("seasons")) << "this list can't be closed";
   EXPECT_TRUE(menu->Modal().HasOpen());
   WaitForInputDelay();
-  Type(EditKey::Enter);
+  PressKey(EditKey::Enter);
   scheduler.Step(FrameSeconds);
   EXPECT_FALSE(menu->Modal().HasOpen());
   EXPECT_FALSE(isExitRequested) << "Enter must not confirm the exit";
@@ -328,7 +328,7 @@ class MenuLayoutTest : public MenuUITest {
   }
   template <class T>
   void CheckDialog(const std::string& name, Task<T> dialog) {
-    const auto answer = Ask(std::move(dialog));
+    const auto answer = StartDialog(std::move(dialog));
     Check(name);
     menu->Modal().CloseAll();
     scheduler.Step(0);
