@@ -17,12 +17,12 @@ namespace Plotvane {
 template <class T>
 std::shared_ptr<const std::optional<T>> StartTask(Scheduler& scheduler, Task<T> task) {
   struct Coroutine {
-    static Task<> Store(Task<T> task, std::shared_ptr<std::optional<T>> result) {
+    static Task<> AwaitAndStoreResult(Task<T> task, std::shared_ptr<std::optional<T>> result) {
       *result = co_await std::move(task);
     }
   };
   const auto result = std::make_shared<std::optional<T>>();
-  scheduler.Start(Coroutine::Store(std::move(task), result));
+  scheduler.Start(Coroutine::AwaitAndStoreResult(std::move(task), result));
   return result;
 }
 

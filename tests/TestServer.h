@@ -63,8 +63,7 @@ class Gate {
     open += requestCount;
     changed.notify_all();
   }
-  /// Returns the number of blocked requests.
-  int BlockedCount() {
+  int BlockedRequestCount() {
     std::lock_guard lock(mutex);
     return waiting;
   }

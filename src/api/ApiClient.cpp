@@ -14,14 +14,19 @@ using namespace Records;
 namespace {
 
 constexpr int AppTypeNumber = 1;
-constexpr int OsType = 2;
+constexpr const char* OsType = "2";
 
-/// Waits for the response to `call`. If `isComplete` returns false for it, returns a failure with the message
-/// `error` instead.
+/// Logs an error if there is no value.
+HttpHeader CreateRequiredHeader(const std::string& name, const OptionalText& value) {
+  if (!value) Log::Error("Header " + name + " is required, but has no value");
+  return {name, value.value_or("")};
+}
+
+/// Waits for the response. Fails with the message `error` if the response is incomplete.
 template <class Response>
-Task<Result<Response>> RequireComplete(Task<Result<Response>> call, bool (*isComplete)(const Response&),
+Task<Result<Response>> RequireComplete(Task<Result<Response>> request, bool (*isComplete)(const Response&),
                                        const char* error) {
-  Result<Response> response = co_await call;
+  Result<Response> response = co_await request;
   if (response && !isComplete(*response)) {
     response = tl::unexpected<Failure>({.message = error, .mayHaveBeenProcessed = true});
   }
@@ -57,38 +62,12 @@ ApiClient::~ApiClient() {
   for (Scheduler::Handle& report : reports) report.Stop();
 }
 
-/// Creates the headers with the given names. `values`: the values of headers that differ between requests.
-std::vector<HttpHeader> ApiClient::BuildHeaders(HeaderNames names, const HeaderValues& values) const {
-  const std::map<std::string_view, OptionalText> valuesByName = ListHeaderValues(values);
-  std::vector<HttpHeader> headers;
-  for (const std::string_view name : names) {
-    const OptionalText& value = valuesByName.at(name);
-    if (!value) Log::Error("Header " + std::string(name) + " is required, but has no value");
-    headers.push_back({std::string(name), value.value_or("")});
-  }
-  return headers;
-}
-
-/// Returns the values of all headers that requests can have, by name.
-std::map<std::string_view, OptionalText> ApiClient::ListHeaderValues(const HeaderValues& values) const {
-  // A header without a value is an error. Only the referrer is optional, so it can be empty.
-  return {{"X-appVersion", appVersion},
-          {"X-osType", std::to_string(OsType)},
-          {"X-appType", std::to_string(AppTypeNumber)},
-          {"X-versionCheck", "1"},
-          {"X-report", "1"},
-          {"X-ignoreError", "1"},
-          {"X-packagename", values.packageName},
-          {"X-deviceName", values.deviceName},
-          {"X-countryCode", values.countryCode},
-          {"X-referrer", values.referrer.value_or("")}};
-}
-
 template <class Response, class Request>
 ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> headers, Request request,
                                                   RetryPolicy retryPolicy) {
   Call call{.headers = std::move(headers), .retryPolicy = retryPolicy};
-  if constexpr (requires { request.analyticsCommand; }) request.analyticsCommand = TakeAndLockAnalytics(call);
+  if constexpr (requires { request.analyticsCommand; })
+    request.analyticsCommand = AttachPendingAnalytics(call);
   call.request = Encode(request);
   return SendAndDecode<Response>(std::move(call));
 }
@@ -98,9 +77,9 @@ ApiClient::Reply<Response> ApiClient::SendRequest(Request request, RetryPolicy r
   return SendRequest<Response>(/*headers=*/{}, std::move(request), retryPolicy);
 }
 
-/// Returns the queued analytics records, and locks them until `call` has finished. Returns nothing if the
-/// queue is empty or another request is sending the records.
-std::optional<AnalyticsCommand> ApiClient::TakeAndLockAnalytics(Call& call) {
+/// Returns the queued analytics records for `call`, which locks them until it has finished. Returns nothing
+/// if there are none or if another request is sending them.
+std::optional<AnalyticsCommand> ApiClient::AttachPendingAnalytics(Call& call) {
   const bool isInFlight = !analyticsInFlight.expired();
   if (!analyticsSink || isInFlight || !analyticsSink->HasPendingAnalytics()) return {};
   call.analyticsLock = std::make_shared<char>();
@@ -109,14 +88,13 @@ std::optional<AnalyticsCommand> ApiClient::TakeAndLockAnalytics(Call& call) {
   return AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
 }
 
-/// Sends an encoded request and decodes the response. This template is instantiated for each type of
-/// response. To keep builds fast, code that doesn't depend on the type is in other functions.
+/// Sends an encoded request and decodes the response.
 template <class Response>
 ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
   const bool containedAnalytics = call.analyticsLock != nullptr;
-  // Unlock the analytics records for later requests. This function no longer suspends, so it removes the
-  // records that the server has stored before any other request can start.
+  // Let the next request send analytics. It can't start before the stored records are removed below, because
+  // there is no `co_await` in between.
   call.analyticsLock.reset();
   if (outcome.status != ApiStatus::Ok) co_return tl::unexpected(HandleFailure(outcome, call));
 
@@ -124,10 +102,9 @@ ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   std::optional<Response> response = DecodeResponse<Response>(outcome.response.body, call.retryPolicy, error);
   if (!response) co_return tl::unexpected(HandleInvalidResponse(std::move(outcome), call, error));
 
-  // Only some types of responses list the analytics records that the server has stored.
+  // `analyticsAnswers`: the ids of the analytics records that the server has stored.
   if constexpr (requires { response->analyticsAnswers; }) {
-    const std::vector<std::string> storedRecordIds = NonNullElements(response->analyticsAnswers);
-    if (containedAnalytics) analyticsSink->Remove(storedRecordIds);
+    if (containedAnalytics) analyticsSink->Remove(NonNullElements(response->analyticsAnswers));
   }
   DisableAnalyticsIfRejected(outcome.response);
   co_return std::move(*response);
@@ -145,8 +122,8 @@ Task<ApiTransport::Outcome> ApiClient::SendWithValidToken(const Call& call) {
       co_await transport.SendRequest(call.headers, call.request, call.retryPolicy);
   const bool isTokenRejected = outcome.status == ApiStatus::AuthFailed && outcome.HasResponse();
   if (!isTokenRejected) co_return outcome;
-  // The server hasn't processed the request, so even a payment can be sent again. `transport` requests a new
-  // token.
+  // The server hasn't processed the request, so even a payment can be sent again. `transport` first requests
+  // a new token.
   co_return co_await transport.SendRequest(call.headers, call.request, call.retryPolicy);
 }
 
@@ -190,12 +167,11 @@ void ApiClient::ReportError(const Bytes& request, const std::string& error) {
   const std::string requestText = MessagePack::ToJson(request);
   Log::Error("Request error: " + error + "\nwith request:\n" + requestText);
   std::erase_if(reports, [](const Scheduler::Handle& report) { return report.IsDone(); });
-  reports.push_back(scheduler.Start(SendErrorReportIgnoringResponse(requestText, error)));
+  reports.push_back(scheduler.Start(SendErrorReportAndIgnoreResult(requestText, error)));
 }
 
-/// Sends an error report and ignores the response.
-Task<> ApiClient::SendErrorReportIgnoringResponse(std::string request, std::string response) {
-  co_await SendErrorReport(std::move(request), std::move(response));
+Task<> ApiClient::SendErrorReportAndIgnoreResult(std::string failedRequest, std::string error) {
+  co_await SendErrorReport(std::move(failedRequest), std::move(error));
 }
 
 // --- Requests. The server expects specific headers for some of them, and most numbers as decimal text.
@@ -205,9 +181,14 @@ ApiClient::Reply<LoginResponse> ApiClient::Login(OptionalText accountId, std::st
                                                  OptionalText referrer, std::string constantsVersion,
                                                  OptionalText deviceName, OptionalText countryCode) {
   auto response = SendRequest<LoginResponse>(
-      BuildHeaders({"X-versionCheck", "X-appVersion", "X-osType", "X-countryCode", "X-deviceName",
-                    "X-referrer", "X-appType", "X-packagename"},
-                   {referrer, packageName, deviceName, countryCode}),
+      {{"X-versionCheck", "1"},
+       {"X-appVersion", appVersion},
+       {"X-osType", OsType},
+       CreateRequiredHeader("X-countryCode", countryCode),
+       CreateRequiredHeader("X-deviceName", deviceName),
+       {"X-referrer", referrer.value_or("")},
+       {"X-appType", std::to_string(AppTypeNumber)},
+       {"X-packagename", packageName}},
       LoginRequest{.loginCommand = LoginCommand{.account_id = accountId},
                    .dramaByPackageCommand = DramaByPackageCommand{.package_name = packageName},
                    .constantsCommand = ConstantsCommand{.version = constantsVersion},
@@ -241,7 +222,7 @@ ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int drama
                                   .chapter_id = std::to_string(chapterId),
                                   .save_slot = std::to_string(saveSlot)};
   return SendRequest<LoadGameProgressResponse>(
-      BuildHeaders({"X-appVersion", "X-osType", "X-referrer", "X-versionCheck"}),
+      {{"X-appVersion", appVersion}, {"X-osType", OsType}, {"X-referrer", ""}, {"X-versionCheck", "1"}},
       LoadGameProgressRequest{
           .command050008 = openChapter,
           // Episode 0 requests the products of all episodes.
@@ -272,7 +253,7 @@ ApiClient::Reply<SaveGameProgressResponse> ApiClient::SaveGameProgress(ProgressP
                                                                        float systemVolume, float appVolume) {
   const SaveProgressCommand save = CreateSaveCommand(position);
   return SendRequest<SaveGameProgressResponse>(
-      BuildHeaders({"X-ignoreError"}),
+      {{"X-ignoreError", "1"}},
       SaveGameProgressRequest{
           .saveProgressCommand = save,
           .nicknameCommand = NicknameCommand{.drama_id = save.drama_id, .nickname = nickname},
@@ -290,10 +271,10 @@ ApiClient::Reply<EndChapterResponse> ApiClient::EndChapter(ProgressPosition posi
       .saveProgressCommand = save});
 }
 
-ApiClient::Reply<Response050009> ApiClient::RestartChapter(int dramaId, int episodeId, int chapterId,
-                                                           int saveSlot) {
+ApiClient::Reply<RestartChapterResponse> ApiClient::RestartChapter(int dramaId, int episodeId, int chapterId,
+                                                                   int saveSlot) {
   const std::string drama = std::to_string(dramaId);
-  return SendRequest<Response050009>(
+  return SendRequest<RestartChapterResponse>(
       Request050009{.command050009 = Command050009{drama, std::to_string(episodeId),
                                                    std::to_string(chapterId), std::to_string(saveSlot)},
                     .progressListCommand = ProgressListCommand{drama},
@@ -305,7 +286,7 @@ ApiClient::Reply<JumpToChapterResponse> ApiClient::JumpToChapter(int dramaId, in
                                                                  int saveSlot) {
   const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);
   return SendRequest<JumpToChapterResponse>(
-      BuildHeaders({"X-appVersion", "X-osType", "X-versionCheck"}),
+      {{"X-appVersion", appVersion}, {"X-osType", OsType}, {"X-versionCheck", "1"}},
       JumpToChapterRequest{
           .jumpToChapterCommand =
               JumpToChapterCommand{drama, episode, std::to_string(chapterId), std::to_string(saveSlot)},
@@ -341,22 +322,21 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
                                                 "Error: the response lacks the purchased product");
 }
 
-/// Exchanges assets, for example 10 rubies for 1 ticket. The player receives `assetAmount` and pays
-/// `exchangeAssetAmount`.
-ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int assetAmount,
-                                                              int exchangeAssetGroupId,
-                                                              int exchangeAssetAmount) {
+/// Exchanges one currency for another, for example 10 rubies for 1 ticket. The player receives `amount` and
+/// pays `cost`.
+ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int amount, int costCurrencyId,
+                                                              int cost) {
   return SendRequest<ExchangeResponse>(
       ExchangeRequest{.exchangeCommand =
                           ExchangeCommand{.asset_id = std::to_string(assetId),
-                                          .asset_num = std::to_string(assetAmount),
-                                          .exchange_asset_group_id = std::to_string(exchangeAssetGroupId),
-                                          .exchange_asset_num = std::to_string(exchangeAssetAmount)}},
+                                          .asset_num = std::to_string(amount),
+                                          .exchange_asset_group_id = std::to_string(costCurrencyId),
+                                          .exchange_asset_num = std::to_string(cost)}},
       RetryPolicy::OnlyIfUnsent);
 }
 
-ApiClient::Reply<Response050011> ApiClient::RequestTicketRefill() {
-  return SendRequest<Response050011>(Request050011{});
+ApiClient::Reply<TicketRefillResponse> ApiClient::RequestTicketRefill() {
+  return SendRequest<TicketRefillResponse>(Request050011{});
 }
 
 ApiClient::Reply<VideoBonusResponse> ApiClient::RequestVideoBonus() {
@@ -376,7 +356,7 @@ ApiClient::Reply<MinigameAdBonusResponse> ApiClient::RequestMinigameAdBonus() {
 
 ApiClient::Reply<LanguageListResponse> ApiClient::DownloadLanguageList(std::string packageName) {
   return SendRequest<LanguageListResponse>(
-      BuildHeaders({"X-versionCheck", "X-appType", "X-packagename"}, {.packageName = packageName}),
+      {{"X-versionCheck", "1"}, {"X-appType", std::to_string(AppTypeNumber)}, {"X-packagename", packageName}},
       LanguageListRequest{LanguageListCommand{std::to_string(AppTypeNumber)}});
 }
 
@@ -386,30 +366,31 @@ ApiClient::Reply<I18nResponse> ApiClient::DownloadI18N(int languageId) {
 
 ApiClient::Reply<SetLanguageResponse> ApiClient::SetLanguage(int languageId) {
   return SendRequest<SetLanguageResponse>(
-      BuildHeaders({"X-appType"}),
+      {{"X-appType", std::to_string(AppTypeNumber)}},
       SetLanguageRequest{.setLanguageCommand = SetLanguageCommand{std::to_string(languageId)}});
 }
 
 ApiClient::Reply<ResourcesListResponse> ApiClient::DownloadResourcesList(int dramaId, std::string packageName,
                                                                          std::vector<std::string> hashList) {
   return SendRequest<ResourcesListResponse>(
-      BuildHeaders({"X-ignoreError"}),
+      {{"X-ignoreError", "1"}},
       ResourcesListRequest{
           ResourcesListCommand{.drama_id = dramaId,
                                .package_name = packageName,
                                .hash_list = std::vector<OptionalText>(hashList.begin(), hashList.end())}});
 }
 
-ApiClient::Reply<ErrorReportResponse> ApiClient::SendErrorReport(std::string request, std::string response) {
-  return SendRequest<ErrorReportResponse>(BuildHeaders({"X-ignoreError", "X-report"}),
-                                          ErrorReportRequest{ErrorReportCommand{request, response}});
+ApiClient::Reply<ErrorReportResponse> ApiClient::SendErrorReport(std::string failedRequest,
+                                                                 std::string error) {
+  return SendRequest<ErrorReportResponse>({{"X-ignoreError", "1"}, {"X-report", "1"}},
+                                          ErrorReportRequest{ErrorReportCommand{failedRequest, error}});
 }
 
 ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeId, int chapterId,
                                                        int saveSlot, RetryPolicy retryPolicy) {
   const std::string drama = std::to_string(dramaId);
   return SendRequest<Response050008>(
-      BuildHeaders({"X-appVersion", "X-osType", "X-versionCheck"}),
+      {{"X-appVersion", appVersion}, {"X-osType", OsType}, {"X-versionCheck", "1"}},
       Request050008{.command050008 = Command050008{drama, std::to_string(episodeId),
                                                    std::to_string(chapterId), std::to_string(saveSlot)},
                     .progressListCommand = ProgressListCommand{drama},
@@ -440,20 +421,20 @@ ApiClient::Reply<ShopProductsResponse> ApiClient::GetShopProducts() {
 
 ApiClient::Reply<LogReportResponse> ApiClient::SendLogReport(std::string message, std::string logType,
                                                              std::string stackTrace) {
-  return SendRequest<LogReportResponse>(BuildHeaders({"X-ignoreError", "X-report"}),
+  return SendRequest<LogReportResponse>({{"X-ignoreError", "1"}, {"X-report", "1"}},
                                         LogReportRequest{LogReportCommand{message, logType, stackTrace}});
 }
 
-/// Sends a command with the position in the story, a description and any additional integers as fields.
+/// Sends a free-form report about a position in the story: a description and any number of named values.
 ApiClient::Reply<GenericCommandResponse> ApiClient::SendGenericCommand(int dramaId, int episodeId,
-                                                                       int chapterId, std::string desc,
+                                                                       int chapterId, std::string description,
                                                                        Pairs<int> values) {
   GenericCommandRequest request;
   Pairs<OptionalText>& fields = *request.command;
   fields.emplace_back("drama_id", std::to_string(dramaId));
   fields.emplace_back("episode_id", std::to_string(episodeId));
   fields.emplace_back("chapter_id", std::to_string(chapterId));
-  fields.emplace_back("desc", desc);
+  fields.emplace_back("desc", description);
   for (const auto& [name, value] : values) {
     // The fields are sent as a map, in which each name can occur only once.
     const bool isNew =

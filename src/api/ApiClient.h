@@ -1,8 +1,6 @@
 #pragma once
 
 #include <functional>
-#include <initializer_list>
-#include <map>
 #include <memory>
 
 #include "api/ApiTransport.h"
@@ -25,8 +23,8 @@ class ApiClient {
     virtual bool HasPendingAnalytics() const = 0;
     /// Returns queued records as JSON. They stay in the queue until `Remove` is called.
     virtual std::string TakePendingAnalytics() = 0;
-    /// Removes the records that the server has acknowledged.
-    virtual void Remove(const std::vector<std::string>& recordIds) = 0;
+    /// Removes records from the queue after the server has acknowledged them.
+    virtual void Remove(const std::vector<std::string>& acknowledgedRecordIds) = 0;
     /// Called when the server no longer accepts analytics.
     virtual void DisableAnalytics() = 0;
   };
@@ -76,16 +74,16 @@ class ApiClient {
   Reply<Records::SaveGameProgressResponse> SaveGameProgress(ProgressPosition position, OptionalText nickname,
                                                             float systemVolume, float appVolume);
   Reply<Records::EndChapterResponse> EndChapter(ProgressPosition position);
-  Reply<Records::Response050009> RestartChapter(int dramaId, int episodeId, int chapterId, int saveSlot);
+  Reply<Records::RestartChapterResponse> RestartChapter(int dramaId, int episodeId, int chapterId,
+                                                        int saveSlot);
   Reply<Records::JumpToChapterResponse> JumpToChapter(int dramaId, int episodeId, int chapterId,
                                                       int saveSlot);
   Reply<Records::ResetGameProgressResponse> ResetGameProgress(int dramaId, int episodeId, int saveSlot);
 
   Reply<Records::LocalPurchaseResponse> RequestLocalPurchase(std::string productKey, int productCount,
                                                              int dramaId, int episodeId, int chapterId);
-  Reply<Records::ExchangeResponse> RequestExchange(int assetId, int assetAmount, int exchangeAssetGroupId,
-                                                   int exchangeAssetAmount);
-  Reply<Records::Response050011> RequestTicketRefill();
+  Reply<Records::ExchangeResponse> RequestExchange(int assetId, int amount, int costCurrencyId, int cost);
+  Reply<Records::TicketRefillResponse> RequestTicketRefill();
   Reply<Records::VideoBonusResponse> RequestVideoBonus();
   Reply<Records::MinigameStartResponse> RequestMinigameStart();
   Reply<Records::MinigameAdBonusResponse> RequestMinigameAdBonus();
@@ -96,7 +94,7 @@ class ApiClient {
   Reply<Records::ResourcesListResponse> DownloadResourcesList(int dramaId, std::string packageName,
                                                               std::vector<std::string> hashList);
 
-  Reply<Records::ErrorReportResponse> SendErrorReport(std::string request, std::string response);
+  Reply<Records::ErrorReportResponse> SendErrorReport(std::string failedRequest, std::string error);
 
   // Functions for requests that the server supports, but the game doesn't use. Numbers in their names are the
   // server's command codes.
@@ -110,22 +108,16 @@ class ApiClient {
   Reply<Records::ShopProductsResponse> GetShopProducts();
   Reply<Records::LogReportResponse> SendLogReport(std::string message, std::string logType,
                                                   std::string stackTrace);
-  /// Sends `values` as additional fields. Skips a value if there is already a field with its name.
+  /// Skips a value if the request already has a field with its name.
   Reply<Records::GenericCommandResponse> SendGenericCommand(int dramaId, int episodeId, int chapterId,
-                                                            std::string desc, Records::Pairs<int> values);
+                                                            std::string description,
+                                                            Records::Pairs<int> values);
   Reply<Records::Response012001> Send012001();
   Reply<Records::Response012002> Send012002();
   Reply<Records::AssetAmountResponse> SendAssetAmount(int assetId, int amount);
   Reply<Records::Response012004> Send012004();
 
  private:
-  using HeaderNames = std::initializer_list<std::string_view>;
-  struct HeaderValues {
-    OptionalText referrer, packageName, deviceName, countryCode;
-  };
-  std::vector<HttpHeader> BuildHeaders(HeaderNames names, const HeaderValues& values = {}) const;
-  std::map<std::string_view, OptionalText> ListHeaderValues(const HeaderValues& values) const;
-
   /// An encoded request.
   struct Call {
     std::vector<HttpHeader> headers;
@@ -141,7 +133,7 @@ class ApiClient {
   /// Sends a request without special headers.
   template <class Response, class Request>
   Reply<Response> SendRequest(Request request, RetryPolicy retryPolicy = RetryPolicy::Always);
-  std::optional<Records::AnalyticsCommand> TakeAndLockAnalytics(Call& call);
+  std::optional<Records::AnalyticsCommand> AttachPendingAnalytics(Call& call);
   template <class Response>
   Reply<Response> SendAndDecode(Call call);
   Task<ApiTransport::Outcome> SendWithValidToken(const Call& call);
@@ -150,7 +142,8 @@ class ApiClient {
   Failure HandleFailure(const ApiTransport::Outcome& outcome, const Call& call);
   void NotifyMaintenance(const HttpResponse& response) const;
   void ReportError(const Bytes& request, const std::string& error);
-  Task<> SendErrorReportIgnoringResponse(std::string request, std::string response);
+  /// Like `SendErrorReport`, as a task without a result: the scheduler can start only such tasks.
+  Task<> SendErrorReportAndIgnoreResult(std::string failedRequest, std::string error);
 
   Scheduler& scheduler;
   ApiTransport transport;

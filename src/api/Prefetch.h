@@ -12,15 +12,15 @@ namespace Plotvane {
 template <class Response>
 class Prefetch {
  public:
-  using Call = Task<Result<Response>>;
+  using Request = Task<Result<Response>>;
 
   explicit Prefetch(Scheduler& scheduler) : scheduler(scheduler) {}
 
-  /// `requestedId`: identifies what is requested, for example the season.
-  void Start(int requestedId, Call call) {
+  /// `requestId`: identifies the request, for example by the season that it is about.
+  void Start(int requestId, Request request) {
     pending = std::make_unique<PendingRequest>();
-    pending->requestedId = requestedId;
-    pending->call = scheduler.Start(FulfillPromise(std::move(call), pending->response));
+    pending->requestId = requestId;
+    pending->task = scheduler.Start(FulfillPromise(std::move(request), pending->response));
   }
   void Discard() { pending.reset(); }
   /// Sends `next` as soon as the prefetch has finished, or immediately if there is none.
@@ -34,32 +34,32 @@ class Prefetch {
     co_return co_await std::move(next);
   }
 
-  /// Returns the response to the prefetch if its `requestedId` matches. Otherwise waits for the prefetch and
-  /// then sends `call`. Also sends `call` if the prefetch has already failed: the connection may be better
-  /// now.
-  Call GetOrRequest(int requestedId, Call call) {
+  /// Returns the prefetched response. Sends `fallbackRequest` if there is none with this id, or if the
+  /// prefetch has already failed.
+  Task<Result<Response>> GetResponse(int requestId, Request fallbackRequest) {
     if (pending) {
       const std::unique_ptr<PendingRequest> prefetch = std::move(pending);
       const bool wasFinished = prefetch->response.IsSet();
       const Result<Response> response = co_await prefetch->response.Wait(scheduler);
-      const bool isSameId = prefetch->requestedId == requestedId;
-      const bool hadFailed = wasFinished && !response;
-      if (isSameId && !hadFailed) co_return response;
+      const bool isSameRequest = prefetch->requestId == requestId;
+      // If the prefetch failed some time ago, try again: the connection may be better now.
+      const bool shouldRetry = wasFinished && !response;
+      if (isSameRequest && !shouldRetry) co_return response;
     }
-    co_return co_await std::move(call);
+    co_return co_await std::move(fallbackRequest);
   }
 
  private:
   struct PendingRequest {
-    int requestedId = 0;
+    int requestId = 0;
     Promise<Result<Response>> response;
-    Scheduler::Handle call;
+    Scheduler::Handle task;
     /// Cancels the request if it is still running.
-    ~PendingRequest() { call.Stop(); }
+    ~PendingRequest() { task.Stop(); }
   };
 
-  static Task<> FulfillPromise(Call call, Promise<Result<Response>> promise) {
-    Result<Response> response = co_await std::move(call);
+  static Task<> FulfillPromise(Request request, Promise<Result<Response>> promise) {
+    Result<Response> response = co_await std::move(request);
     promise.Set(std::move(response));
   }
 

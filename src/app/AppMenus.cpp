@@ -18,7 +18,7 @@ void AppController::InitUI(const GameService::LoginResult& login) {
   stage->player.engine.ApplyPlaybackSettings(userSettings);
 
   menu->onSettingsChanged = [this](const LocalUserSettings& changed) { ApplySettings(changed); };
-  menu->onLanguageSelected = [this](const std::string& language) { ChangeLanguage(language); };
+  menu->onLanguageSelected = [this](const std::string& language) { RestartInLanguage(language); };
   menu->onMenuOpened = [this] { menuPauseLock = stage->player.engine.PauseClock(); };
   menu->onMenuClosed = [this](bool byPlayer) { ContinueAfterMenu(byPlayer); };
   menu->onExit = [this] {

@@ -40,7 +40,7 @@ std::unordered_set<std::string> ListSourceFiles(const std::vector<AssetManifest:
 
 }  // namespace
 
-// Reads the manifest of a story package, an XML document. Returns nothing and logs an error if that fails.
+// Reads the manifest of a story package, which is an XML document.
 std::optional<AssetManifest> AssetManifest::Parse(std::string_view text) {
   if (text.empty()) return std::nullopt;
   pugi::xml_document document;
@@ -61,8 +61,8 @@ std::optional<AssetManifest> AssetManifest::Parse(std::string_view text) {
       chapter.path = chapterNode.attribute("path").value();
       chapter.canvas = chapterNode.attribute("canvas").value();
       chapter.assets = ReadAssets(chapterNode);
-      for (const auto& optionName : chapterNode.child("metrics").children("m"))
-        chapter.metrics[optionName.attribute("k").value()] = optionName.attribute("v").value();
+      for (const auto& metricNode : chapterNode.child("metrics").children("m"))
+        chapter.metrics[metricNode.attribute("k").value()] = metricNode.attribute("v").value();
     }
   }
   return manifest;
@@ -75,7 +75,7 @@ std::vector<AssetManifest::Asset> AssetManifest::Assets() const {
   std::unordered_map<std::string, std::string> hashes;
   for (const Asset& asset : listed) hashes[asset.path] = asset.hash;
 
-  // The game plays files that were created from the sources of the chapters, not the sources themselves.
+  // The game doesn't need the sources of the chapters: it plays files that were created from them.
   const std::unordered_set<std::string> sourceFiles = ListSourceFiles(episodes);
   std::unordered_set<std::string> addedFiles;
   std::vector<Asset> result;

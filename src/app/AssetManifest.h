@@ -17,7 +17,7 @@ struct AssetManifest {
     /// Paths of the chapter's source files, which aren't needed to play it.
     std::string path, canvas;
     std::vector<Asset> assets;
-    /// The names under which analytics reports the chapter's options, by their command IDs.
+    /// Names under which analytics reports the chapter's options. The keys are the IDs of the options.
     std::map<std::string, std::string> metrics;
   };
   struct Episode {

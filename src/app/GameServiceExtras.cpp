@@ -17,8 +17,9 @@ constexpr int MaxAdRewardAttempts = 5;
 
 BannerPlacement ConvertPlacement(const std::string& text) {
   constexpr auto& names = GameService::PlacementNames;
-  // For an unknown name, `find` returns the end of the list. Its index is that of `Other`.
-  return static_cast<BannerPlacement>(std::ranges::find(names, text) - names.begin());
+  const auto found = std::ranges::find(names, text);
+  if (found == names.end()) return BannerPlacement::Other;
+  return static_cast<BannerPlacement>(found - names.begin());
 }
 
 /// Returns the symbol of a jackpot prize, chosen at random if the prize has two. Returns nothing if the
@@ -85,8 +86,7 @@ std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() co
 // Returns the URL of the page that lists the publisher's other applications. Returns nothing if there is no
 // such page in the current language: its URL is one of the translated texts.
 std::optional<std::string> GameService::GetAppListUrl() const {
-  const bool isMale = targetAudience == Records::DramaInfoKind::Male;
-  const char* const textKey = isMale ? "APP_LIST_MALE_URL" : "APP_LIST_FEMALE_URL";
+  const char* const textKey = IsForMaleAudience() ? "APP_LIST_MALE_URL" : "APP_LIST_FEMALE_URL";
   if (!texts || !texts->data.contains(textKey)) return {};
   const Records::LanguageEntry* const entry = CurrentLanguage();
   const auto languageId = entry ? std::optional(std::to_string(entry->id)) : std::nullopt;
@@ -99,8 +99,7 @@ std::optional<std::string> GameService::GetAppListUrl() const {
 
 // Returns the links to the publisher's pages for the audience of this story.
 GameService::SocialUrls GameService::GetSocialUrls() const {
-  const bool isMale = targetAudience == Records::DramaInfoKind::Male;
-  const LinkSettings::Audience& audience = isMale ? links.male : links.female;
+  const LinkSettings::Audience& audience = IsForMaleAudience() ? links.male : links.female;
   const Records::LanguageEntry* const entry = CurrentLanguage();
   SocialUrls urls;
 
@@ -110,7 +109,7 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
   urls.instagramUrl = NoneIfEmpty(audience.instagramUrl);
   urls.twitterUrl = NoneIfEmpty(audience.twitterUrl);
   // For the female audience, Instagram and Twitter open in the browser instead of in their own applications.
-  if (isMale) {
+  if (IsForMaleAudience()) {
     urls.instagramAppUrl = UrlWithId("instagram://user?username=", audience.instagramAccount);
     urls.twitterAppUrl = UrlWithId("twitter:///user?screen_name=", audience.twitterAccount);
   }
@@ -125,8 +124,8 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
 
 Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
   std::optional<Records::VideoBonusResponse> response;
-  const Payments::Request request = [this, &response] {
-    return SendRewardRequest(api.RequestVideoBonus(), response);
+  const Payments::RewardRequest request = [this, &response] {
+    return CreateRewardTask(api.RequestVideoBonus(), response);
   };
   const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAdRewardAttempts);
   if (!points) co_return tl::unexpected(points.error());
@@ -138,8 +137,8 @@ Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
 // Plays a round of the mini-game. The server decides what the player wins.
 Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
   std::optional<Records::MinigameStartResponse> response;
-  const Payments::Request request = [this, &response] {
-    return SendRewardRequest(api.RequestMinigameStart(), response);
+  const Payments::RewardRequest request = [this, &response] {
+    return CreateRewardTask(api.RequestMinigameStart(), response);
   };
   constexpr int MaxAttempts = 1;
   const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAttempts);
@@ -149,12 +148,11 @@ Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
   // lost.
   if (!response) co_return MinigameRound{{.point = *points, .isAvailable = true}, status};
   const auto result = response->minigameResult.value_or(Records::MinigameResult());
-  // Some prizes have two symbols. `random` chooses the one that is shown.
   co_return MinigameRound{ConvertMinigameResult(result, random), status};
 }
 
 Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {
-  const Payments::Request request = [this] { return SendPayment(api.RequestMinigameAdBonus()); };
+  const Payments::RewardRequest request = [this] { return CreatePaymentTask(api.RequestMinigameAdBonus()); };
   const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAdRewardAttempts);
   if (!points) co_return tl::unexpected(points.error());
   co_return status;  // `payments` has updated it.

@@ -44,12 +44,11 @@ GameService::ExchangeOffer ConvertOffer(const Records::ExchangeItem& item) {
 
 // --- Products in the story
 
-// Stores the prices of the story's premium options, and how often the player has bought each of them. The
-// server calls premium options local products. `seasonId`: the season to which they belong, or 0 if they are
-// those of the whole story.
-void GameService::UpdateLocalProducts(const Records::List<Records::PurchasedLocalProduct>& products,
-                                      int seasonId) {
-  // Keep the old list if there is no new one: premium options without a product would be free.
+// Stores the prices of premium options, and how often the player has bought each of them. The server calls
+// premium options local products. `seasonId`: their season, or 0 for the premium options of the whole story.
+void GameService::UpdatePremiumOptions(const Records::List<Records::PurchasedLocalProduct>& products,
+                                       int seasonId) {
+  // Keep the old list if there is no new one: premium options that aren't in the list would be free.
   if (!products) return;
   if (!localProducts) localProducts.emplace();
   std::erase_if(*localProducts, [seasonId](const LocalProductEntry& entry) {
@@ -67,9 +66,9 @@ void GameService::UpdateLocalProducts(const Records::List<Records::PurchasedLoca
   }
 }
 
-const GameService::LocalProductEntry* GameService::FindLocalProduct(const std::string& id) const {
+const GameService::LocalProductEntry* GameService::FindPremiumOption(const std::string& productId) const {
   if (!localProducts) return nullptr;
-  const auto found = std::ranges::find(*localProducts, id, &LocalProductEntry::id);
+  const auto found = std::ranges::find(*localProducts, productId, &LocalProductEntry::id);
   return found == localProducts->end() ? nullptr : &*found;
 }
 
@@ -78,16 +77,15 @@ Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() c
   return std::vector<LocalProduct>(localProducts->begin(), localProducts->end());
 }
 
-// Buys a premium option, which the server calls a local product. Returns all premium options with their
-// purchase counts.
+// Buys a premium option, which the server calls a local product. Returns all premium options.
 Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string productId, int count) {
-  const LocalProductEntry* const product = FindLocalProduct(productId);
-  if (!product) co_return Fail("Local product not found");
+  const LocalProductEntry* const option = FindPremiumOption(productId);
+  if (!option) co_return Fail("Local product not found");
   const Payments::Payment payment{.id = "product " + productId, .productId = productId};
-  // `Pay` sends this request, unless an earlier attempt has already paid.
-  Task<Result<>> purchase = SendPayment(
-      api.RequestLocalPurchase(productId, count, product->dramaId, product->seasonId, product->chapterId),
-      product->seasonId);
+  // A task starts when it is awaited. `Pay` doesn't await this one if an earlier attempt has already paid.
+  Task<Result<>> purchase = CreatePaymentTask(
+      api.RequestLocalPurchase(productId, count, option->dramaId, option->seasonId, option->chapterId),
+      option->seasonId);
   const Result<> paid = co_await payments.Pay(payment, std::move(purchase));
   if (!paid) co_return tl::unexpected(paid.error());
   // `payments` has updated the premium options and the balances.
@@ -123,17 +121,17 @@ Task<Result<>> GameService::DownloadShopProducts() {
   co_return Result<>();
 }
 
-// Exchanges points or another currency for tickets or rubies. Returns the new balances.
+// Exchanges one currency for another, such as points for tickets. Returns the new balances.
 Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string offerId) {
   const Records::ExchangeItem* const item = FindExchangeItem(offerId);
   if (!item) co_return Fail("Product with id " + offerId + " not Found");
   const Payments::Payment payment{.id = "exchange " + offerId,
                                   .currency = ConvertCurrency(item->ex_asset_group_id),
                                   .cost = item->ex_asset_num};
-  const int costGroup = static_cast<int>(item->ex_asset_group_id);
-  // `Pay` sends this request, unless an earlier attempt has already paid.
-  Task<Result<>> exchange =
-      SendPayment(api.RequestExchange(item->asset_id, item->asset_num, costGroup, item->ex_asset_num));
+  const int costCurrencyId = static_cast<int>(item->ex_asset_group_id);
+  // A task starts when it is awaited. `Pay` doesn't await this one if an earlier attempt has already paid.
+  Task<Result<>> exchange = CreatePaymentTask(
+      api.RequestExchange(item->asset_id, item->asset_num, costCurrencyId, item->ex_asset_num));
   const Result<> paid = co_await payments.Pay(payment, std::move(exchange));
   if (!paid) co_return tl::unexpected(paid.error());
   co_return status;  // `payments` has updated it.
@@ -154,8 +152,8 @@ Task<Result<>> GameService::ResolvePendingPayment() {
 // --- Payments::Account
 
 int GameService::PurchaseCount(const std::string& productId) const {
-  const LocalProductEntry* const product = FindLocalProduct(productId);
-  return product ? product->count : 0;
+  const LocalProductEntry* const option = FindPremiumOption(productId);
+  return option ? option->count : 0;
 }
 
 // Fetches the player's current balances and purchases.
@@ -166,7 +164,7 @@ Task<Result<>> GameService::RefreshAccount() {
   if (!response) co_return tl::unexpected(response.error());
   const Result<UserStatus> newStatus = StoreUserStatus(response->userStatus);
   if (!newStatus) co_return tl::unexpected(newStatus.error());
-  UpdateLocalProducts(response->purchasedLocalProducts);
+  UpdatePremiumOptions(response->purchasedLocalProducts);
   co_return Result<>();
 }
 

@@ -23,8 +23,7 @@ void GameService::WriteCache(const std::string& file, const Record& record,
       [warningOnFailure] { Log::Warning(warningOnFailure); });
 }
 
-/// Whether the response contains everything that is needed to recognize a payment: the balances and, after a
-/// purchase in the story, the list of products.
+/// Whether the response contains the balances and, after the purchase of a premium option, the list of them.
 template <class Response>
 bool IsPaymentResponseComplete(const Response& response) {
   if constexpr (std::is_same_v<Response, Records::LocalPurchaseResponse>)
@@ -38,25 +37,25 @@ Result<> GameService::ApplyPaymentResponse(const Response& response, int seasonI
   if (!IsPaymentResponseComplete(response))
     return tl::unexpected<Failure>({.message = "invalid response data", .mayHaveBeenProcessed = true});
   if constexpr (requires { response.purchasedLocalProducts; })
-    UpdateLocalProducts(response.purchasedLocalProducts, seasonId);
+    UpdatePremiumOptions(response.purchasedLocalProducts, seasonId);
   status = ConvertUserStatus(*response.userStatus);
   return {};
 }
 
 template <class Response>
-Task<Result<>> GameService::SendPayment(Task<Result<Response>> request, int seasonId) {
+Task<Result<>> GameService::CreatePaymentTask(Task<Result<Response>> request, int seasonId) {
   const Result<Response> response = co_await std::move(request);
   if (!response) co_return tl::unexpected(response.error());
   co_return ApplyPaymentResponse(*response, seasonId);
 }
 
 template <class Response>
-Task<Result<>> GameService::SendRewardRequest(Task<Result<Response>> request,
-                                              std::optional<Response>& received) {
-  Result<Response> response = co_await std::move(request);
-  if (!response) co_return tl::unexpected(response.error());
-  const Result<> applied = ApplyPaymentResponse(*response);
-  if (applied) received = std::move(*response);
+Task<Result<>> GameService::CreateRewardTask(Task<Result<Response>> request,
+                                             std::optional<Response>& response) {
+  Result<Response> received = co_await std::move(request);
+  if (!received) co_return tl::unexpected(received.error());
+  const Result<> applied = ApplyPaymentResponse(*received);
+  if (applied) response = std::move(*received);
   co_return applied;
 }
 

@@ -78,14 +78,13 @@ void LocalSaveStore::SetCommand(const std::optional<std::string>& commandId, boo
   variables.erase(SaveData::NickNameVariable);
   // Compare the variables, too: the story can return to the same command with different values.
   const bool isUnchanged = record.data->commandId == commandId && record.data->variables == variables;
-  if (delayWrite && isUnchanged) return;
-
   record.data->commandId = commandId;
   record.data->variables = std::move(variables);
-  if (delayWrite) {
-    SaveLater();
-  } else {
+  if (!delayWrite) {
+    // Write even an unchanged position: it may have been set with a delay that isn't over yet.
     Save();
+  } else if (!isUnchanged) {
+    SaveLater();
   }
 }
 

@@ -38,6 +38,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
 
   /// Sets the story's language, such as "日本語".
   void SetLanguage(const std::string& language) { environment.stage.SetStoryLanguage(language); }
+  /// Whether the story's texts use Japanese line breaking.
   bool IsJapaneseMode() const { return environment.stage.presenter->IsJapaneseMode(); }
 
   /// Call this before a chapter starts to play.
@@ -52,29 +53,32 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
 
   void OnInput(const Engine::Target& nextCommandId) override;
   bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
-                const std::string& purchaseId) override;
+                const std::string& productId) override;
   void OnYesNoAnswer(const std::string& nextCommandId) override { SaveDecision(nextCommandId); }
-  void OnChapterEnd(const std::string& commandId) override;
-  void OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) override;
+  void OnChapterEnd(const std::string& endCommandId) override;
+  void OnJumpToChapter(const std::string& jumpCommandId, const std::string& nextChapterId) override;
   void OnPause(bool paused) override;
   /// Shows the home buttons: if the story is stuck, the menu is the only way out.
-  void OnTapIgnored() override { SetHomeButtonFlag(wasTapIgnored, true); }
+  void OnTapIgnored() override {
+    wasTapIgnored = true;
+    UpdateHomeButtons();
+  }
 
   // Implementation of GameUIPresenter::IListener
 
-  int GetPremiumPrice(const std::string& purchaseId) override;
-  void BuyPremium(const std::string& purchaseId, std::function<void()> onBought) override;
+  int GetPremiumPrice(const std::string& productId) override;
+  void BuyPremium(const std::string& productId, std::function<void()> onBought) override;
   std::string GetBacklogText() override;
-  void OnTextBoxVisible(bool visible) override { SetHomeButtonFlag(textBoxVisible, visible); }
-  void OnChoicesVisible(bool visible) override { SetHomeButtonFlag(choicesVisible, visible); }
-  void OnBacklogVisible(bool visible) override { SetHomeButtonFlag(backlogVisible, visible); }
-  void OnQuickTimeGameVisible(bool visible) override { SetHomeButtonFlag(quickTimeVisible, visible); }
+  void OnTextBoxVisible(bool visible) override { SetPartVisible(textBoxVisible, visible); }
+  void OnChoicesVisible(bool visible) override { SetPartVisible(choicesVisible, visible); }
+  void OnBacklogVisible(bool visible) override { SetPartVisible(backlogVisible, visible); }
+  void OnQuickTimeGameVisible(bool visible) override { SetPartVisible(quickTimeVisible, visible); }
 
   void HideHeadersAndHomeButtons();
-  /// Sets one of the flags that `UpdateHomeButtons` uses, then calls that function.
-  void SetHomeButtonFlag(bool& flag, bool value);
+  /// Sets a member such as `textBoxVisible`, and updates the home buttons.
+  void SetPartVisible(bool& isPartVisible, bool visible);
   /// Shows or hides the home buttons while the player decides how to continue after a chapter.
-  void SetHomeButtonsVisibleAtChapterEnd(bool visible) { SetHomeButtonFlag(chapterEndVisible, visible); }
+  void SetHomeButtonsVisibleAtChapterEnd(bool visible) { SetPartVisible(chapterEndVisible, visible); }
   /// Shows the home buttons while the player reads or chooses, but not during a quick-time event.
   void UpdateHomeButtons();
 
@@ -87,12 +91,12 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void ReportSaveFailure();
 
   /// Returns nothing if the option is free or already bought.
-  std::optional<GameService::LocalProduct> FindUnpaidProduct(const std::string& purchaseId) const;
-  Task<> BuyProduct(std::string purchaseId, std::function<void()> onBought);
+  std::optional<GameService::LocalProduct> FindUnpaidProduct(const std::string& productId) const;
+  Task<> BuyProduct(std::string productId, std::function<void()> onBought);
   /// If the response to a payment was lost, finds out whether it was processed. Shows an error and returns
   /// false if that fails.
   Task<bool> ResolvePendingPayment();
-  /// Does nothing if the failure was already shown, as during maintenance.
+  /// Shows an error message, unless the player has already seen one about this failure.
   Task<> ShowFailure(Failure failure);
 
   // Functions that end, restart and change chapters (ChapterEnds.cpp)
@@ -107,8 +111,10 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   Task<> RestartChapter(std::string confirmationTextKey);
   Task<> RestartEpisode();
   int RestartPrice() const;
+  /// Returns whether the player has enough tickets. If not, offers to open the shop.
+  bool CanAffordOrOfferShop(int ticketPrice);
   Task<bool> EnsureReadyForPayment();
-  Task<> RequestSaveAndPlay(Task<Result<GameService::NewSave>> request);
+  Task<> FetchNewSaveAndPlay(Task<Result<GameService::NewSave>> newSaveRequest);
 
   Task<> JumpToChapter(std::string chapterId);
   Task<> ResetProgress();

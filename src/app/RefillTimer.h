@@ -23,7 +23,7 @@ class RefillTimer {
     requestTask.Stop();
   }
 
-  /// Sends the request. The server refills nothing if it is too early.
+  /// Sends the request. The server does nothing if no refill is due yet.
   std::function<Task<Result<GameServiceRecords::TicketRefill>>()> requestRefill;
   /// Called with the balances after each request. Must call `Schedule` with them.
   std::function<void(const UserStatus&)> onStatusReceived;

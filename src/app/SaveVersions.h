@@ -22,8 +22,7 @@ class SaveVersions {
 
   SaveVersions(const LocalFileStore& files, const RecordTypes& types) : files(files), types(types) {}
 
-  /// Loads the saved-game version numbers for the given player and language. Does nothing if they are already
-  /// loaded.
+  /// Loads the stored versions of the player's saves in a language. Does nothing if they are already loaded.
   void Load(const std::string& language, const std::string& userId);
 
   // `seasonId` is the server's `episode_id`.

@@ -74,8 +74,8 @@ class Stage {
   /// Passes the scene's clickable objects to the UI, which makes them selectable by keyboard.
   void UpdateClickables();
   /// Returns a pixel of the clickable object that the player has activated by keyboard, if any.
-  std::optional<Vec2> FindKeyboardTapPosition();
-  void TrimMemoryAfterLoading(float elapsedSeconds);
+  std::optional<Vec2> FindPixelActivatedByKeyboard();
+  void TrimMemoryAfterLoading(float secondsSinceLastFrame);
   /// Advances the mixer by one frame, unless an audio device drives it.
   void MixWithoutAudioDevice(float seconds);
   void UpdateScreenSaver();
@@ -98,7 +98,7 @@ class Stage {
   StoryPlayer player;
   std::shared_ptr<Scene2D> scene;
   std::shared_ptr<SceneTransitions> transitions;
-  std::shared_ptr<QuickTimeEvents> quickTime;
+  std::shared_ptr<QuickTimeEvents> quickTimeEvents;
   /// The UI of the running story.
   std::unique_ptr<GameUIView> view;
   std::unique_ptr<GameUIPresenter> presenter;

@@ -69,14 +69,14 @@ std::size_t StoryPackage::RecordedEpisodeIndex(const Records::ProgressRecord& re
 
 std::optional<StoryPackage::ChapterPosition> StoryPackage::FindRecordedChapter(
     const Records::ProgressRecord& record) const {
-  const auto last = FindLastChapterInEpisode(record);
+  const auto last = FindFinalChapterOfEpisode(record);
   // `chapter_id` is the chapter's number, counted from 1.
   const std::size_t chapter = static_cast<std::size_t>(record.chapter_id) - 1;
   if (!last || chapter > last->chapter) return std::nullopt;
   return ChapterPosition{last->episode, chapter};
 }
 
-std::optional<StoryPackage::ChapterPosition> StoryPackage::FindLastChapterInEpisode(
+std::optional<StoryPackage::ChapterPosition> StoryPackage::FindFinalChapterOfEpisode(
     const Records::ProgressRecord& record) const {
   const std::vector<Episode>& episodes = data->drama->episodes;
   const std::size_t episode = RecordedEpisodeIndex(record);

@@ -26,7 +26,7 @@ struct StoryPackage {
   std::shared_ptr<Data::DramaData> data;
 
   bool IsLoaded() const { return data && data->drama; }
-  /// Returns null if the story isn't loaded or has no such episode.
+  /// Returns null if the id is missing or unknown, or if no story is loaded.
   const Episode* FindEpisode(const std::optional<std::string>& episodeId) const;
   /// Returns the first episode if the id is unknown. Returns null if no story is loaded.
   const Episode* FindEpisodeOrFirst(const std::string& episodeId) const;
@@ -50,7 +50,7 @@ struct StoryPackage {
   std::optional<ChapterPosition> FindRecordedChapter(const Records::ProgressRecord& record) const;
   /// Returns the last chapter of the record's episode. Returns nothing if the story no longer has that
   /// episode.
-  std::optional<ChapterPosition> FindLastChapterInEpisode(const Records::ProgressRecord& record) const;
+  std::optional<ChapterPosition> FindFinalChapterOfEpisode(const Records::ProgressRecord& record) const;
 
  private:
   std::size_t RecordedEpisodeIndex(const Records::ProgressRecord& record) const;

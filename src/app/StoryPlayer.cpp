@@ -24,7 +24,7 @@ StoryPlayer::StoryPlayer(const Services& services, Scheduler& scheduler)
       experimental(std::make_shared<Experimental>()),
       services(services),
       scheduler(scheduler) {
-  engine.getResourceOrigin = [&files = services.files] { return files.OriginId(); };
+  engine.getResourceOrigin = [&files = services.files] { return files.GetOriginId(); };
   engine.RegisterModule(std::make_shared<General>(engine));
   engine.RegisterModule(experimental);
   // Placed before the other modules, so that it receives taps first.

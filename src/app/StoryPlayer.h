@@ -48,9 +48,8 @@ class StoryPlayer {
   std::string language = "en";
   /// Whether the backlog uses Japanese line breaking.
   bool japaneseMode = false;
-  /// Called before a chapter starts. Replaces the scene with one that has the new layout. The returned object
-  /// lives until the chapter has started: it can be a snapshot of the previous scene that is shown until
-  /// then.
+  /// Called before a chapter starts. Gives the scene a new layout. Returns an object that is released when
+  /// the chapter has started, such as a snapshot that shows the previous scene until then.
   std::function<std::shared_ptr<const void>(Drama::Scene2DData)> replaceScene;
 
   /// Loads and starts the save's chapter at the saved position. Stop the task before another chapter is

@@ -16,7 +16,8 @@ namespace Plotvane {
 
 /// Dispatch table of a module: maps each type of command that the module handles to its effect.
 ///
-/// Modules register their effects in the constructor and forward `Engine::Module::Apply` to `Apply`.
+/// Modules register their effects in the constructor and forward `Engine::Module::Apply` to
+/// `TryAddToTimeline`.
 class CommandEffects {
  public:
   /// Condition for running an effect. A jump fast-forwards through the commands before its target, so that
@@ -34,8 +35,8 @@ class CommandEffects {
   };
   struct EventContext {
     IResources& resources;
-    /// How long ago the command was due, in seconds.
-    float late;
+    /// Time since the command was due.
+    float secondsLate;
   };
 
   /// Registers an effect that runs at the start time of each command of type `CommandType`. `effect` takes
@@ -43,7 +44,7 @@ class CommandEffects {
   /// match, the first one is used.
   template <class CommandType, class Effect>
   void RegisterEffect(RunPolicy policy, Effect effect) {
-    RegisterEntryBuilder<CommandType>(
+    RegisterTimelineEntries<CommandType>(
         [=](CommandTimeline& timeline, const std::shared_ptr<CommandType>& command, IResources& resources) {
           AddEvent(timeline, command, resources, policy, effect);
         });
@@ -55,18 +56,18 @@ class CommandEffects {
   /// Commands that wait for the player must also derive from `InteractiveCommand`. The engine looks for that
   /// type when it places texts and resumes saved games.
   template <class CommandType, class Effect>
-  void RegisterSegmentEnd(Effect effect) {
-    RegisterEntryBuilder<CommandType>(
+  void RegisterSegmentEndingCommand(Effect effect) {
+    RegisterTimelineEntries<CommandType>(
         [=](CommandTimeline& timeline, const std::shared_ptr<CommandType>& command, IResources& resources) {
           AddEvent(timeline, command, resources, RunPolicy::UnlessFastForwarding, effect);
           timeline.AddSegment();
         });
   }
 
-  /// Registers a function that adds the timeline entries of a command. For commands that need more than one
-  /// event. It is called while the command's state is being prepared.
+  /// Registers a function that adds the timeline entries of a command, for commands that need more than one
+  /// event. The function is called while the command's state is being prepared.
   template <class CommandType, class AddEntries>
-  void RegisterEntryBuilder(AddEntries addEntries) {
+  void RegisterTimelineEntries(AddEntries addEntries) {
     handlers.push_back(
         {[](const Command& command) { return dynamic_cast<const CommandType*>(&command) != nullptr; },
          [=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
@@ -75,7 +76,7 @@ class CommandEffects {
   }
 
   /// Adds the effect of a command to the timeline. Returns false if no effect is registered for its type.
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const {
+  bool TryAddToTimeline(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const {
     const std::size_t index = FindHandler(*command);
     if (index == handlers.size()) return false;
     handlers[index].addEntries(timeline, command, resources);
@@ -92,14 +93,14 @@ class CommandEffects {
   template <class CommandType, class Effect>
   static void AddEvent(CommandTimeline& timeline, const std::shared_ptr<CommandType>& command,
                        IResources& resources, RunPolicy policy, Effect effect) {
-    const auto run = [=, &timeline, &resources, hasRun = false](float late) mutable {
+    const auto run = [=, &timeline, &resources, hasRun = false](float secondsLate) mutable {
       if (!IsAllowed(policy, timeline)) return;
       if (policy == RunPolicy::OncePerState && hasRun) return;
       hasRun = true;
       if constexpr (std::is_invocable_v<Effect, CommandType&>) {
         effect(*command);
       } else {
-        effect(*command, EventContext{resources, late});
+        effect(*command, EventContext{resources, secondsLate});
       }
     };
     timeline.AddEvent(command->id, command->startTime, run);

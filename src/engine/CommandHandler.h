@@ -27,7 +27,7 @@ class Engine::CommandHandler : public Engine::Module {
     }
   }
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
-    return effects.Apply(timeline, command, resources);
+    return effects.TryAddToTimeline(timeline, command, resources);
   }
 
  private:

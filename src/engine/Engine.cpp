@@ -58,9 +58,8 @@ void Engine::RegisterModule(std::shared_ptr<Module> module, bool replace, int or
   if (isTypeRegistered && !replace) return;
   std::erase_if(modules, hasSameType);
 
-  // The modules aren't sorted by `order`: only its sign matters.
-  const auto position = order < 0 ? modules.begin() : modules.end();
-  modules.insert(position, std::move(module));
+  const bool isPrepended = order < 0;
+  modules.insert(isPrepended ? modules.begin() : modules.end(), std::move(module));
 }
 
 void Engine::UnregisterModule(const Module& module) {
@@ -155,7 +154,7 @@ void Engine::StepFrame(const FrameInput& input) {
   SwitchStateIfReady();
   RunPendingJumps();
 
-  const float seconds = ReadElapsedStorySeconds();
+  const float seconds = NextTimeStep();
   if (!IsPaused()) Tick(seconds);
   // Update texts that contain variables which the timeline's events have just changed.
   NotifyVariablesListeners();
@@ -165,8 +164,8 @@ void Engine::StepFrame(const FrameInput& input) {
 }
 
 // Returns the time by which the story advances in this frame. It is 0 in the first frames after a jump: they
-// can be slow, and counting their time would skip the beginning of the new state.
-float Engine::ReadElapsedStorySeconds() {
+// can be slow, and the story would skip the beginning of the new state.
+float Engine::NextTimeStep() {
   if (framesToSkip == 0) return currentInput.seconds;
   --framesToSkip;
   return 0;

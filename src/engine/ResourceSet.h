@@ -24,9 +24,9 @@ class ResourceSet : public IResources, public IResourceRequests {
   /// then, new requests are ignored and no resource is available.
   void Load(std::function<void()> onLoaded);
   /// Moves loaded resources from the previous state's set into this one: those that were requested here and,
-  /// if `includeCached` is true, those in the previous set's caches. Must be called after the requests and
-  /// before `Load`.
-  void TakeOver(ResourceSet* previous, bool includeCached);
+  /// if `includeCachedResources` is true, those in the previous set's caches. Must be called after the
+  /// requests and before `Load`.
+  void TakeOver(ResourceSet* previousSet, bool includeCachedResources);
   /// Releases and removes all resources.
   void Release();
 
@@ -58,7 +58,7 @@ class ResourceSet : public IResources, public IResourceRequests {
   void LoadEntry(const std::string& key, Entry& entry);
   void HandleEntryLoaded(const std::string& key);
 
-  void MoveRequestedResourcesFrom(ResourceSet& previous);
+  void MoveNeededResourcesFrom(ResourceSet& previous);
   void MoveCachedResourcesFrom(ResourceSet& previous);
 
   std::map<std::string, Entry> entries;

@@ -46,7 +46,7 @@ AudioFormat AudioClipLoader::DetectFormat(ByteView file) {
 void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& name = keyParts.front();
   const PendingClipPtr pending(new PendingClip{.name = name, .isStreamed = isStreamed});
-  const Callback onOpened = AddAliveCheck([this, pending, onLoaded = std::move(onLoaded)] {
+  const Callback onOpened = WrapWithAliveCheck([this, pending, onLoaded = std::move(onLoaded)] {
     if (!pending->clip) Log::Warning("Unable to load sound \"" + pending->name + "\": " + pending->error);
     value = std::move(pending->clip);
     onLoaded();

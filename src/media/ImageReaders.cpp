@@ -30,11 +30,10 @@ Image CopyArea(const Image& image, const PixelArea& area) {
 
 }  // namespace
 
-/// Crops a decoded image to its visible area. The decoder may have scaled the image down, so the crop is
-/// computed for the original size and then scaled as well. This way, it covers the same area at any
-/// resolution, and `TextureStreamer` can later replace the pixels with higher-resolution ones. Example: an
-/// image of 1000 x 800 pixels was decoded as 500 x 400. If the original columns 320 to 640 are visible, the
-/// result contains the decoded columns 160 to 320.
+/// Crops a decoded image to its visible area. The crop is computed for the original size and then scaled like
+/// the image, so that it covers the same area at any resolution. Example: an image of 1000 x 800 pixels was
+/// decoded as 500 x 400. If the original columns 320 to 640 are visible, the result contains the decoded
+/// columns 160 to 320.
 Image Crop(Image image, const Rect& visibleArea) {
   const bool isCropped = image.cropArea != Rect{0, 0, 1, 1};
   if (image.format != PixelFormat::RGBA8 || image.mipLevels > 1 || isCropped) return image;

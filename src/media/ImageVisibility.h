@@ -14,7 +14,7 @@ struct ImageVisibility {
   Rect area{0, 0, 1, 1};
 
   /// The whole image at full size.
-  static ImageVisibility WholeImage() { return {}; }
+  static ImageVisibility WholeImageAtFullSize() { return {}; }
 
   /// Returns a visibility that covers both: the larger size on screen, and the bounding box of both areas.
   ImageVisibility Unite(const ImageVisibility& other) const;

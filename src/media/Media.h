@@ -55,8 +55,8 @@ class Media {
   Graphics* graphics;
   HttpClient* http;
 
-  /// Called for each loaded texture. If it reduces `width` or `height`, the texture is scaled down. May be
-  /// empty.
+  /// Can be set to limit the size of textures. Called for each loaded texture, which is scaled down if the
+  /// hook reduces `width` or `height`.
   std::function<void(const std::string& name, int& width, int& height)> sizeHook;
 
   TextureStreamer textureStreamer{*this};

@@ -14,22 +14,23 @@ namespace Plotvane {
 
 class Media;
 
-/// Texture streaming: loads images no larger than they appear on screen, and without their invisible areas,
-/// to save memory. `AnnounceVisibility` must be called before an image is loaded; otherwise it's loaded as a
-/// whole.
+/// Texture streaming: to save memory, loads images no larger than they appear on screen, and without their
+/// invisible areas. Call `ExtendExpectedVisibility` before an image is loaded; otherwise the whole image is
+/// loaded.
 class TextureStreamer {
  public:
   explicit TextureStreamer(Media& media) : media(media) {}
 
-  /// Extends the area and the size at which the image is expected to be visible. If the loaded texture isn't
-  /// sufficient, reloads the image in the background and then replaces the texture's pixels.
-  void AnnounceVisibility(const std::string& path, const ImageVisibility& visibility);
-  /// Whether the texture contains the whole area that is expected to be visible, at any resolution.
-  bool HasExpectedArea(const Texture& texture) const;
-  /// Calls `onLoaded` when the texture contains the expected area, or when that can't be loaded.
-  void LoadExpectedPixels(const TexturePtr& texture, std::function<void()> onLoaded);
-  /// Call this before the image is drawn, with its current visibility. Prefetches areas that may become
-  /// visible soon. Returns whether the image can be drawn now. If not, call `LoadFullImage` first.
+  /// Extends the area and the size at which the image is expected to be visible. If its texture lacks some of
+  /// these pixels, loads them in the background.
+  void ExtendExpectedVisibility(const std::string& path, const ImageVisibility& visibility);
+  /// Whether the texture contains the area that is expected to be visible, at any resolution.
+  bool CoversExpectedArea(const Texture& texture) const;
+  /// Loads the pixels that are expected to be visible but missing. Then calls `onLoaded`, even after an
+  /// error.
+  void LoadMissingPixels(const TexturePtr& texture, std::function<void()> onLoaded);
+  /// Call this before drawing the image, with its current visibility. Returns false if `LoadFullImage` must
+  /// be called first. Also prefetches areas that may become visible soon.
   bool PrepareToDraw(const TexturePtr& texture, const ImageVisibility& visibility);
   /// Loads the whole image on the main thread before it returns.
   void LoadFullImage(const TexturePtr& texture);
@@ -48,8 +49,8 @@ class TextureStreamer {
     bool isLoading = false;
     /// Called when loading has finished, also after an error.
     std::vector<std::function<void()>> callbacks;
-    /// Whether the last attempt to load the expected pixels has failed. The next `AnnounceVisibility` tries
-    /// again.
+    /// Whether the last attempt to load the expected pixels has failed. The next `ExtendExpectedVisibility`
+    /// tries again.
     bool hasFailed = false;
     /// Whether `LoadFullImage` couldn't load the image immediately, for example because it must be downloaded
     /// again. Missing areas are then loaded in the background.
@@ -64,11 +65,11 @@ class TextureStreamer {
 
   /// Returns null if the image has no entry in `images`.
   StreamedImage* FindImage(const std::string& path);
-  /// Returns the entry of the image in `images`, which is created if necessary.
-  StreamedImage& ExtendExpectedVisibility(const std::string& path, const ImageVisibility& visibility);
+  /// Extends the expected visibility, and loads missing pixels unless that has already failed.
+  void RequestPixels(const std::string& path, const ImageVisibility& visibility);
   /// Reloads the image in the background if its texture has a smaller area or a lower resolution than
   /// expected.
-  void LoadMissingPixels(const std::string& path);
+  void ReloadIfInsufficient(const std::string& path);
   void ReloadTexture(const std::string& path, const TexturePtr& texture,
                      const ImageVisibility& expectedVisibility);
   void HandleReload(const std::string& path, const TexturePtr& texture, const TexturePtr& newTexture,

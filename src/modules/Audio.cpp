@@ -35,7 +35,7 @@ AudioClip::Pointer GetClip(const PlayCommand& command, const EventContext& conte
 void PlayOnce(AudioSource& source, const PlayCommand& command, const EventContext& context) {
   const AudioClip::Pointer clip = GetClip(command, context);
   // After a jump, sounds that would have ended by now must not play.
-  if (clip && clip->LengthInSeconds() > context.late) source.PlayOnce(clip);
+  if (clip && clip->LengthInSeconds() > context.secondsLate) source.PlayOnce(clip);
 }
 
 }  // namespace
@@ -88,7 +88,7 @@ void Audio::PrepareResources(const CommandList& commands, IResourceRequests& req
       requests.Request<AudioClipLoader>({play->name}, media);
     }
   }
-  // Keep the current loops loaded: they play until the new state starts, and possibly fade out during it.
+  // Keep the current loops loaded: they keep playing until the new state starts, and may then fade out.
   requests.Request<AudioResource>({ambient.ClipName()}, media);
   requests.Request<AudioResource>({music.ClipName()}, media);
 }
@@ -127,38 +127,37 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
   StopFade();
   stopsAtNextUpdate = false;
   if (clip->Name() == ClipName()) {
-    ContinueClip(std::move(clip), fadeSeconds);
+    ContinueCurrentClip(std::move(clip), fadeSeconds);
   } else if (IsInstant(fadeSeconds)) {
     StartClip(std::move(clip));
-    SetLoudness(1);
+    SetFadeLevel(1);
   } else if (isPlaying) {
     // The new clip starts when the current one has faded out.
     StartFade(Fade::Out, halfFadeSeconds);
     nextClip = std::move(clip);
   } else {
     StartClip(std::move(clip));
-    SetLoudness(0);
+    SetFadeLevel(0);
     StartFade(Fade::In, halfFadeSeconds);
   }
 }
 
-// Continues the current clip. `clip` has the same name, but may be a copy: the next state of the story can
-// load the file again.
-void Audio::FadingChannel::ContinueClip(AudioClip::Pointer clip, float fadeSeconds) {
-  const bool isCopy = clip != source.Clip();
+// Continues the current clip. `sameClip` may be a copy of it, because a new state can load the file again.
+void Audio::FadingChannel::ContinueCurrentClip(AudioClip::Pointer sameClip, float fadeInSeconds) {
+  const bool isCopy = sameClip != source.Clip();
   if (isCopy) {
     const std::int64_t position = source.PositionInFrames();
-    source.SetClip(std::move(clip));
+    source.SetClip(std::move(sameClip));
     source.SetPosition(position);
   }
   if (isCopy || !isPlaying) source.Play();
   isPlaying = true;
-  // An interrupted fade may have left the clip quieter.
-  if (loudness >= 1) return;
-  if (IsInstant(fadeSeconds)) {
-    SetLoudness(1);
+  // If a fade was interrupted, return to full volume.
+  if (fadeLevel >= 1) return;
+  if (IsInstant(fadeInSeconds)) {
+    SetFadeLevel(1);
   } else {
-    StartFade(Fade::In, fadeSeconds);
+    StartFade(Fade::In, fadeInSeconds);
   }
 }
 
@@ -181,22 +180,22 @@ void Audio::FadingChannel::OnStateStart() {
 
 void Audio::FadingChannel::Update(float seconds) {
   if (stopsAtNextUpdate) {
-    // The story has reached a state that doesn't begin with this clip. Keep the clip in the channel: if the
-    // state plays it later, it continues at its previous volume instead of fading in.
+    // A new state has started, and doesn't play this clip at its start. Stop the clip, but keep it in the
+    // channel: if the state plays it later, it continues at its previous volume instead of fading in.
     source.Stop();
     isPlaying = false;
     stopsAtNextUpdate = false;
   }
 
-  const bool isFadedOut = fade == Fade::Out && loudness <= 0;
-  const bool isFadedIn = fade == Fade::In && loudness >= 1;
+  const bool isFadedOut = fade == Fade::Out && fadeLevel <= 0;
+  const bool isFadedIn = fade == Fade::In && fadeLevel >= 1;
   if (isFadedOut) FinishFadeOut();  // may start to fade in the next clip
   if (isFadedIn) StopFade();
 
   if (fade == Fade::Out) {
-    SetLoudness(loudness - seconds / fadeDuration);
+    SetFadeLevel(fadeLevel - seconds / fadeDuration);
   } else if (fade == Fade::In) {
-    SetLoudness(loudness + seconds / fadeDuration);
+    SetFadeLevel(fadeLevel + seconds / fadeDuration);
   }
 }
 
@@ -212,15 +211,15 @@ std::string Audio::FadingChannel::ClipName() const {
   return clip ? clip->Name() : "";
 }
 
-void Audio::FadingChannel::StartFade(Fade newFade, float duration) {
+void Audio::FadingChannel::StartFade(Fade newFade, float durationSeconds) {
   fade = newFade;
-  fadeDuration = duration;
+  fadeDuration = durationSeconds;
   nextClip.reset();
 }
 
-void Audio::FadingChannel::SetLoudness(float newLoudness) {
-  loudness = std::clamp(newLoudness, 0.0f, 1.0f);
-  source.SetVolume(loudness * loudness * loudness);
+void Audio::FadingChannel::SetFadeLevel(float newLevel) {
+  fadeLevel = std::clamp(newLevel, 0.0f, 1.0f);
+  source.SetVolume(fadeLevel * fadeLevel * fadeLevel);
 }
 
 void Audio::FadingChannel::StartClip(AudioClip::Pointer clip) {

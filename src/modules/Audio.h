@@ -22,7 +22,7 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
   void SetActive(bool active) override;
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
-    return effects.Apply(timeline, command, resources);
+    return effects.TryAddToTimeline(timeline, command, resources);
   }
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
   void UpdateModule(CommandTimeline& timeline, float seconds) override;
@@ -51,23 +51,24 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
    private:
     enum class Fade { None, In, Out };
 
-    void ContinueClip(AudioClip::Pointer clip, float fadeSeconds);
+    void ContinueCurrentClip(AudioClip::Pointer sameClip, float fadeInSeconds);
     void StartClip(AudioClip::Pointer clip);
     void RemoveClip();
     /// Replaces the current fade. Discards the clip that was to follow it.
-    void StartFade(Fade newFade, float duration);
+    void StartFade(Fade newFade, float durationSeconds);
     void StopFade() { StartFade(Fade::None, 0); }
     /// Removes the faded clip and starts the next one, if any.
     void FinishFadeOut();
-    void SetLoudness(float newLoudness);
+    void SetFadeLevel(float newLevel);
 
     AudioSource source;
     Fade fade = Fade::None;
     float fadeDuration = 0;
     /// Starts when the current clip has faded out.
     AudioClip::Pointer nextClip;
-    /// As perceived, from 0 to 1. The volume is its cube, so that fades sound even.
-    float loudness = 1;
+    /// 0 for silence, 1 for full volume. The volume of the source is the cube of this level, so that fades
+    /// sound even.
+    float fadeLevel = 1;
     bool isPlaying = false;
     /// Set when a state of the story starts. Reset if the state plays the same clip before the next `Update`:
     /// the clip then continues.

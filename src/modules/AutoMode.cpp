@@ -4,10 +4,10 @@
 
 namespace Plotvane {
 
-void AutoMode::SetSpeed(float speed) {
+void AutoMode::SetSpeed(float normalizedSpeed) {
   // Slowest: 50 ms per code unit, but at least 3 s. Fastest: 10 ms, but at least 1 s.
-  minSeconds = 3 - 2 * speed;
-  secondsPerCodeUnit = 0.05f - 0.04f * speed;
+  minSeconds = 3 - 2 * normalizedSpeed;
+  secondsPerCodeUnit = 0.05f - 0.04f * normalizedSpeed;
 }
 
 void AutoMode::StartTimer(std::size_t textLength) {
@@ -18,7 +18,7 @@ void AutoMode::AdvanceTimer(float seconds) {
   if (secondsLeft > 0) secondsLeft -= seconds;
 }
 
-bool AutoMode::Interrupt() {
+bool AutoMode::InterruptIfOn() {
   if (!isOn) return false;
   isOn = false;
   willResume = !staysOffAfterChoice;

@@ -16,8 +16,8 @@ class AutoMode {
   bool IsOn() const { return isOn; }
   void SetOn(bool on) { isOn = on; }
 
-  /// `speed` goes from 0 (slow) to 1 (fast).
-  void SetSpeed(float speed);
+  /// `normalizedSpeed`: from 0 (slow) to 1 (fast).
+  void SetSpeed(float normalizedSpeed);
   /// Starts the timer for a new text. `textLength` is in UTF-16 code units.
   void StartTimer(std::size_t textLength);
   /// Must be called once per frame.
@@ -26,7 +26,7 @@ class AutoMode {
   bool HasTimerExpired() const { return secondsLeft <= 0; }
 
   /// Call when a choice or a pop-up appears. Returns false if auto mode was already off.
-  bool Interrupt();
+  bool InterruptIfOn();
   /// Call when the player has answered. Returns true if this turns auto mode on again.
   bool ResumeIfInterrupted();
 

@@ -15,21 +15,20 @@ Content::Content(Engine& engine) : engine(engine) {
   effects.RegisterEffect<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); });
   effects.RegisterEffect<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { hasText = false; });
   effects.RegisterEffect<Option>(UnlessFastForwarding, [this](const Option& option) { AddOption(option); });
-  effects.RegisterEntryBuilder<UI::Popup>([this](CommandTimeline& timeline, const auto& popup, IResources&) {
-    AddPopupToTimeline(timeline, popup);
-  });
-  effects.RegisterSegmentEnd<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
-  effects.RegisterSegmentEnd<UI::PopupYesNo>(
+  effects.RegisterTimelineEntries<UI::Popup>([this](CommandTimeline& timeline, const auto& popup,
+                                                    IResources&) { AddPopupToTimeline(timeline, popup); });
+  effects.RegisterSegmentEndingCommand<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
+  effects.RegisterSegmentEndingCommand<UI::PopupYesNo>(
       [this](const UI::PopupYesNo& question) { ShowYesNoDialog(question); });
-  effects.RegisterSegmentEnd<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
+  effects.RegisterSegmentEndingCommand<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
     SetAutoMode(false);
     listener->OnChapterEnd(end.id);
   });
-  effects.RegisterSegmentEnd<UI::JumpToChapter>([this](const UI::JumpToChapter& jump) {
+  effects.RegisterSegmentEndingCommand<UI::JumpToChapter>([this](const UI::JumpToChapter& jump) {
     SetAutoMode(false);
     listener->OnJumpToChapter(jump.id, jump.chapterId);
   });
-  effects.RegisterSegmentEnd<UI::EpisodeEnd>([this](const UI::EpisodeEnd& end) {
+  effects.RegisterSegmentEndingCommand<UI::EpisodeEnd>([this](const UI::EpisodeEnd& end) {
     SetAutoMode(false);
     listener->OnEpisodeEnd(end.id);
   });
@@ -57,7 +56,7 @@ void Content::SetListener(IListener* newListener) {
 }
 
 bool Content::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-  return uiHost && effects.Apply(timeline, command, resources);
+  return uiHost && effects.TryAddToTimeline(timeline, command, resources);
 }
 
 // Clears everything that belongs to the previous state.
@@ -138,13 +137,13 @@ void Content::SelectOption(const Option& option) {
   if (!isAccepted) return;
   // Copy the target: `ClearQuestions` may destroy the action that owns `option`.
   const std::string target = *option.nextID;
-  // The start of another state removes the options. Within the same state, they must be removed here.
-  const bool isInSameState = engine.Timeline().HasEvent(target);
-  if (isInSameState) {
+  // The target is another state, which removes the options when it starts, or a command of the current state.
+  const bool isInCurrentState = engine.Timeline().HasEvent(target);
+  if (isInCurrentState) {
     hasOptions = false;
     uiHost->ClearQuestions();
   }
-  JumpOncePlaying(target);
+  JumpWhenPlaying(target);
   ResumeAutoMode();
 }
 
@@ -167,7 +166,7 @@ void Content::ShowPopup(const UI::Popup& popup, const std::string& nextId) {
   ++openPopups;
   uiHost->ShowMessage(popup.title, popup.text, [this, nextId] {
     --openPopups;
-    JumpOncePlaying(nextId);
+    JumpWhenPlaying(nextId);
     if (!hasOptions) ResumeAutoMode();
   });
 }
@@ -176,18 +175,19 @@ void Content::ShowYesNoDialog(const UI::PopupYesNo& question) {
   if (!uiHost) return;
   ++openPopups;
   uiHost->ShowYesNoModal(
-      question.title, question.text, [this, nextId = question.nextYesID] { HandleYesNoAnswer(nextId); },
-      [this, nextId = question.nextNoID] { HandleYesNoAnswer(nextId); });
+      question.title, question.text,
+      [this, nextId = question.nextYesID] { ContinueAfterYesNoAnswer(nextId); },
+      [this, nextId = question.nextNoID] { ContinueAfterYesNoAnswer(nextId); });
 }
 
-void Content::HandleYesNoAnswer(const Engine::Target& nextId) {
+void Content::ContinueAfterYesNoAnswer(const Engine::Target& nextId) {
   --openPopups;
   if (!nextId || nextId->empty()) return;
   listener->OnYesNoAnswer(*nextId);
-  JumpOncePlaying(*nextId);
+  JumpWhenPlaying(*nextId);
 }
 
-void Content::JumpOncePlaying(const std::string& target) {
+void Content::JumpWhenPlaying(const std::string& target) {
   if (engine.IsPlaying()) {
     engine.Jump(target);
   } else {
@@ -204,7 +204,7 @@ void Content::SetAutoMode(bool on) {
 }
 
 void Content::InterruptAutoMode() {
-  const bool wasOn = autoMode.Interrupt();
+  const bool wasOn = autoMode.InterruptIfOn();
   if (wasOn && uiHost) uiHost->SetAutoIcon(false);
 }
 

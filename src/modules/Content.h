@@ -13,7 +13,7 @@
 namespace Plotvane {
 
 /// Implements everything that the player reads and responds to: texts, choices, pop-ups and the ends of
-/// chapters. Also handles taps, auto mode and the pause in which the text box is hidden.
+/// chapters. Also handles taps and auto mode, and pauses the story while the player has hidden the text box.
 ///
 /// Tap handling and the per-frame update are in ContentTaps.cpp.
 class Content : public Engine::Module,
@@ -77,10 +77,10 @@ class Content : public Engine::Module,
   /// `nextId`: where the story continues when the player closes the pop-up.
   void ShowPopup(const Commands::UI::Popup& popup, const std::string& nextId);
   void ShowYesNoDialog(const Commands::UI::PopupYesNo& question);
-  void HandleYesNoAnswer(const Engine::Target& nextId);
+  void ContinueAfterYesNoAnswer(const Engine::Target& nextId);
   void CloseOptionsAndDialogs();
   /// Jumps to a command or state immediately or, if the engine isn't playing, as soon as it is.
-  void JumpOncePlaying(const std::string& target);
+  void JumpWhenPlaying(const std::string& target);
   void JumpToPendingTarget();
 
   // Functions for player input and for the update in each frame
@@ -171,10 +171,10 @@ class Content::IListener {
   }
   /// The player has answered a yes-no dialog of the story, which continues at `nextCommandId`.
   virtual void OnYesNoAnswer(const std::string& /*nextCommandId*/) {}
-  virtual void OnChapterEnd(const std::string& /*commandId*/) {}
+  virtual void OnChapterEnd(const std::string& /*endCommandId*/) {}
   virtual void OnJumpToChapter(const std::string& /*commandId*/, const std::string& /*nextChapterId*/) {}
-  virtual void OnEpisodeEnd(const std::string& /*commandId*/) {}
-  /// The player has hidden the text box to look at the scene, or has ended that pause.
+  virtual void OnEpisodeEnd(const std::string& /*endCommandId*/) {}
+  /// The player has paused the story and hidden the text box, or has resumed the story.
   virtual void OnPause(bool /*paused*/) {}
   /// A tap had no effect because there was nothing to continue or to choose.
   virtual void OnTapIgnored() {}

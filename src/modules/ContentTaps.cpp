@@ -33,25 +33,24 @@ bool Content::IsDecisionPending() const {
   return hasOptions || openPopups > 0 || pendingTarget;
 }
 
-// Advances the story after a tap or in auto mode. Takes the first action that is possible: ends the player's
-// pause, fast-forwards the current scene and text, or continues a story that waits for a tap. Returns true if
-// this consumes the tap.
+// Advances the story after a tap or in auto mode. Returns true if this consumes the tap.
 bool Content::AdvanceStory() {
   if (engine.IsPreparing()) return false;
   if (isPausedByPlayer) {
     SetPaused(false);
-    // The tap resumes the story that the player has paused. If options or a pop-up are open, it does nothing
-    // else. Otherwise, it may also activate an object in the scene.
+    // Consume the tap if options or a pop-up are open. Otherwise, it may also activate an object in the
+    // scene.
     return IsDecisionPending();
   }
   if (!engine.IsPlaying() || hasOptions || openPopups > 0) return false;
 
-  const bool hasFastForwarded = engine.FinishSpan();
+  // Complete the scene and the text. If both were complete already, continue the story.
+  const bool hasCompletedScene = engine.FinishSpan();
   if (uiHost && !uiHost->IsTypingDone()) {
     uiHost->CompleteTyping();
     return true;
   }
-  if (hasFastForwarded) return true;
+  if (hasCompletedScene) return true;
   if (!IsWaitingForTap()) return false;
   ContinueAfterWait();
   return true;

@@ -16,7 +16,7 @@ class Experimental : public Engine::Module {
   std::function<void(float x)> moveTextBox;
 
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
-    return effects.Apply(timeline, command, resources);
+    return effects.TryAddToTimeline(timeline, command, resources);
   }
 
  private:

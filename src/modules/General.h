@@ -11,7 +11,7 @@ class General : public Engine::Module {
   explicit General(Engine& engine);
 
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
-    return effects.Apply(timeline, command, resources);
+    return effects.TryAddToTimeline(timeline, command, resources);
   }
 
  private:

@@ -9,9 +9,9 @@ using CountCommand = Commands::QTE::Count;
 using RhythmCommand = RhythmGame::RhythmCommand;
 
 QuickTimeEvents::QuickTimeEvents(Engine& engine, Media& media) : engine(engine), media(media) {
-  effects.RegisterSegmentEnd<CountCommand>(
+  effects.RegisterSegmentEndingCommand<CountCommand>(
       [this](const CountCommand& command) { StartGame(command, CountGame(command)); });
-  effects.RegisterSegmentEnd<RhythmCommand>(
+  effects.RegisterSegmentEndingCommand<RhythmCommand>(
       [this](const RhythmCommand& command, const CommandEffects::EventContext& context) {
         StartGame(command, RhythmGame(command, context.resources));
       });

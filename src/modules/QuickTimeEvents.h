@@ -17,7 +17,7 @@ class QuickTimeEvents : public Engine::Module {
 
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
-    return effects.Apply(timeline, command, resources);
+    return effects.TryAddToTimeline(timeline, command, resources);
   }
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
   void UpdateModule(CommandTimeline& timeline, float seconds) override;

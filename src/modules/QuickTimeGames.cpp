@@ -31,7 +31,8 @@ RhythmGame::RhythmGame(const RhythmCommand& newCommand, IResources& resources)
       mark(resources.Get<Texture>({newCommand.markImg})),
       command(newCommand),
       speed(PositiveOr(command.speed, width / DefaultCrossingSeconds)) {
-  // Picture frames move to the left. The first one starts just beyond the right end of the track.
+  // The picture frames move to the left, and the player has to press when one is on the mark. The first frame
+  // starts just beyond the right end of the track.
   float x = width + PictureFrameWidth() / 2;
   for (const std::string& path : command.frames) {
     frames.push_back({resources.Get<Texture>({path}), x});
@@ -44,18 +45,18 @@ void RhythmGame::Update(float seconds, bool isPressed) {
   if (isPressed) HandlePress();
   for (PictureFrame& frame : frames) {
     frame.x -= speed * seconds;
-    if (frame.outcome == Outcome::Pending && HasMissedMark(frame)) frame.outcome = Outcome::Failed;
+    if (frame.outcome == Outcome::Pending && IsPastMark(frame)) frame.outcome = Outcome::Failed;
   }
 }
 
-// A press decides whether the next pending picture frame passes or fails. Example: a frame that is 100 wide
-// passes if its center is up to 50 before the mark, and fails if it is up to 150 before the mark. If it is
-// farther away, the press has no effect.
+// A press decides whether the next pending picture frame passes or fails. Example for frames with a width of
+// 100: a frame passes if its center is at most 50 before the mark, and fails at a distance of 50 to 150. If
+// it is farther away, the press has no effect.
 void RhythmGame::HandlePress() {
   const auto next = std::ranges::find(frames, Outcome::Pending, &PictureFrame::outcome);
   if (next == frames.end()) return;
-  // The distance is negative if the center is already beyond the mark. Such a frame still covers the mark:
-  // otherwise, `Update` would have marked it as failed.
+  // The distance is negative if the frame's center is already beyond the mark. The frame still covers the
+  // mark then: otherwise, `Update` would have set its outcome to `Failed`.
   const float distanceToMark = next->x - markX;
   const bool isOnMark = distanceToMark <= PictureFrameWidth() / 2;
   const bool isCloseToMark = distanceToMark <= PictureFrameWidth() * 3 / 2;
@@ -66,7 +67,7 @@ void RhythmGame::HandlePress() {
   }
 }
 
-bool RhythmGame::HasMissedMark(const PictureFrame& frame) const {
+bool RhythmGame::IsPastMark(const PictureFrame& frame) const {
   return frame.x < markX - PictureFrameWidth() / 2;
 }
 

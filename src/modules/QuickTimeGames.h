@@ -30,9 +30,9 @@ class CountGame {
   float timeLeft;
 };
 
-/// Picture frames move to the left along a track. The player has to press whenever the center of a frame is
-/// on the mark. A frame fails if the press comes slightly too early or not at all. To win, more frames must
-/// pass than fail.
+/// Images in picture frames move to the left along a track and cross a mark. The player has to press whenever
+/// the center of a picture frame is on the mark. A frame fails if the press comes slightly too early or not
+/// at all. To win, more frames must pass than fail.
 class RhythmGame {
  public:
   /// Story files misspell the name of this command.
@@ -66,7 +66,7 @@ class RhythmGame {
   /// Frames are squares as high as the track.
   float PictureFrameWidth() const { return height; }
   void HandlePress();
-  bool HasMissedMark(const PictureFrame& frame) const;
+  bool IsPastMark(const PictureFrame& frame) const;
 
   RhythmCommand command;
   /// In units per second.

@@ -141,12 +141,12 @@ void BoneTouch::SimulateSpring(Bone& bone, float seconds) {
     bone.pendingTime -= SpringStepSeconds;
   }
 
-  constexpr float MinMotion = 1e-4F, MaxMotion = 1e6F;
-  const float motion = bone.TotalMotion();
+  constexpr float MinEnergy = 1e-4F, MaxEnergy = 1e6F;
+  const float energy = bone.SpringEnergy();
   // Stop a bone that has almost come to rest, so that the character needn't be posed again.
-  const bool isSwinging = motion > MinMotion;
-  // Some settings make the simulation unstable: reset the bone before its values overflow.
-  const bool isStable = motion < MaxMotion;
+  const bool isSwinging = energy > MinEnergy;
+  // With some settings, the bone swings ever more strongly: reset it before its values overflow.
+  const bool isStable = energy < MaxEnergy;
   if (!isSwinging || !isStable) bone.ResetMotion();
 }
 
@@ -158,7 +158,7 @@ void BoneTouch::SimulateSpringStep(Bone& bone) {
   bone.rotation += bone.angularVelocity;
 }
 
-float BoneTouch::Bone::TotalMotion() const {
+float BoneTouch::Bone::SpringEnergy() const {
   return std::abs(offset.x) + std::abs(offset.y) + std::abs(rotation) + std::abs(velocity.x) +
          std::abs(velocity.y) + std::abs(angularVelocity);
 }

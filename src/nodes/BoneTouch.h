@@ -40,9 +40,9 @@ class BoneTouch {
     float wobbleSpeed = 0.06F;
     /// How strongly the bone follows the pointer.
     float weight = 1;
-    /// A press grabs the bone if it is less than `interactRadius` away from the bone, or within
-    /// `interactArea`.
+    /// A press within this distance grabs the bone.
     float interactRadius = 0;
+    /// A press within this rectangle grabs the bone, too.
     std::optional<Area> interactArea;
     /// For story editors only; has no effect in the game.
     bool drawBorder = false;
@@ -94,8 +94,8 @@ class BoneTouch {
     std::optional<std::int64_t> pointerId;
     Vec2 pointerPosition;
 
-    /// Sum of the absolute offsets and velocities: 0 if the bone is at rest in its animated position.
-    float TotalMotion() const;
+    /// A simple measure of the spring's energy: the sum of all absolute offsets and velocities.
+    float SpringEnergy() const;
     void ResetMotion();
   };
 

@@ -17,8 +17,8 @@ class BreathNode : public Node {
     std::string target;
     /// Path of the height map.
     std::string heightmap;
-    /// Maximum offset of each channel (red, green, blue, alpha), as a fraction of the image's width and
-    /// height, and how fast it oscillates.
+    /// For each channel (red, green, blue, alpha): the maximum offset, as a fraction of the image's width and
+    /// height, and the speed of the oscillation, in units of 2 radians per second.
     float weightRX = 0, weightRY = 0, speedR = 1;
     float weightGX = 0, weightGY = 0, speedG = 1;
     float weightBX = 0, weightBY = 0, speedB = 1;
@@ -49,8 +49,7 @@ class BreathNode : public Node {
   TexturePtr heightmap;
   /// The maximum offsets (x, y) of the red and green channels, and of the blue and alpha channels.
   Vec4 weightsRG, weightsBA;
-  /// The phases, in radians, and the speeds, in radians per second, of the four sine waves that move the
-  /// image.
+  /// The phase (in radians) and the speed (in radians per second) of each channel's sine wave.
   Vec4 phases, speeds;
   double time = 0;
   /// The image's materials after its shader was replaced; null before. If another `BreathNode` replaces the

@@ -38,8 +38,7 @@ void CameraAlphaNode::SetActive(bool value) {
 float CameraAlphaNode::AlphaAtZoom(float zoom) const {
   const float range = description.scaleTo - description.scaleFrom;
   const float fraction = (zoom - description.scaleFrom) / range;
-  // If `scaleFrom` and `scaleTo` are equal, the division gives infinity, or NaN if the camera has exactly
-  // that zoom. Clamping handles infinity; NaN counts as the end of the range.
+  // The fraction is NaN if `scaleFrom`, `scaleTo` and the zoom are all equal. Use `scaleAlphaTo` then.
   const float clamped = std::isnan(fraction) ? 1 : std::clamp(fraction, 0.0F, 1.0F);
   return std::lerp(description.scaleAlphaFrom, description.scaleAlphaTo, clamped);
 }

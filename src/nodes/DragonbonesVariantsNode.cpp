@@ -7,11 +7,11 @@
 namespace Plotvane::Scene2DNodes {
 namespace {
 
-/// Returns the name of the first entry whose conditions are true, or null.
+/// Returns the name of the first entry whose conditions are met, or null.
 const std::string* FindMatchingName(const DragonbonesVariantsNode::Variants& variants,
                                     const ObjectVariables& variables) {
   for (const auto& [name, conditions] : variants)
-    if (conditions.Check(variables)) return &name;
+    if (conditions.AreAllMet(variables)) return &name;
   return nullptr;
 }
 
@@ -27,19 +27,19 @@ void DragonbonesVariantsNode::Register(NodeRegistry& registry) {
                             }});
 }
 
-bool DragonbonesVariantsNode::Condition::Check(const ObjectVariables& variables) const {
+bool DragonbonesVariantsNode::Condition::IsMet(const ObjectVariables& variables) const {
   const auto variable = variables.find(name);
   const bool matches =
       variable != variables.end() && std::ranges::find(values, variable->second) != values.end();
   return matches != negative;
 }
 
-bool DragonbonesVariantsNode::Conditions::Check(const ObjectVariables& variables) const {
+bool DragonbonesVariantsNode::Conditions::AreAllMet(const ObjectVariables& variables) const {
   return std::ranges::all_of(conditions,
-                             [&](const Condition& condition) { return condition.Check(variables); });
+                             [&](const Condition& condition) { return condition.IsMet(variables); });
 }
 
-// Selects the displays and the animation whose conditions are true. Slots without such a display are hidden.
+// Selects the displays and the animation whose conditions are met. Slots without such a display are hidden.
 void DragonbonesVariantsNode::SetVariables(const ObjectVariables& variables) {
   DragonbonesNode* const character = FindInSameObject<DragonbonesNode>(*this, description.dragonbonesID);
   if (!character) return;

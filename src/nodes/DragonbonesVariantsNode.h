@@ -12,15 +12,15 @@ namespace Plotvane::Scene2DNodes {
 /// object's variables.
 class DragonbonesVariantsNode : public Node {
  public:
-  /// A condition that is true if a variable has one of the values.
+  /// A condition that is met if a variable has one of the values.
   struct Condition {
-    /// Whether the condition is negated. It is then true if the variable has none of the values or isn't set.
+    /// Negates the condition: it is then met if the variable has another value or isn't set.
     bool negative = false;
     /// Name of the variable.
     std::string name;
     std::vector<std::string> values;
 
-    bool Check(const ObjectVariables& variables) const;
+    bool IsMet(const ObjectVariables& variables) const;
 
     static constexpr auto Fields() {
       return Members(Field{"negative", &Condition::negative}, Field{"name", &Condition::name},
@@ -31,14 +31,13 @@ class DragonbonesVariantsNode : public Node {
   struct Conditions {
     std::vector<Condition> conditions;
 
-    /// Whether all conditions are true.
-    bool Check(const ObjectVariables& variables) const;
+    bool AreAllMet(const ObjectVariables& variables) const;
 
     static constexpr auto Fields() { return Members(Field{"conditions", &Conditions::conditions}); }
   };
 
-  /// Maps names of displays or animations to their conditions. The first entry whose conditions are true is
-  /// selected.
+  /// Maps the names of displays or animations to their conditions. The first entry whose conditions are met
+  /// is selected.
   using Variants = OrderedMap<std::string, Conditions>;
 
   struct Description : NodeDescription {

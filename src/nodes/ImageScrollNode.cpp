@@ -47,7 +47,7 @@ std::unique_ptr<Node> ImageScrollNode::CreateNode(const Description& description
                                                   const NodeContext& context) {
   const TexturePtr texture = FindTexture({description.path}, context);
   if (!texture) return nullptr;
-  return context.PutOnLayer(
+  return context.AssignLayerOrDiscard(
       description.layer, std::make_unique<ImageScrollNode>(context.services.graphics, description, texture));
 }
 
@@ -62,7 +62,7 @@ ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& descript
       scale{ClampScale(description.scalex), ClampScale(description.scaley)},
       usesScrollingShader(NeedsScrollingShader(description)) {
   if (!usesScrollingShader) {
-    SetTint(Tint());  // sets the description's color; the tint of the layer has no effect on this node
+    ApplyDescriptionColor();
     textureArea = {0, 0, scale.x, scale.y};
     return;
   }

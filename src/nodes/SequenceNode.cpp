@@ -13,8 +13,8 @@ NodeDescriptions GetChildDescriptions(const SequenceNode::Description& descripti
   return nodes;
 }
 
-/// Converts the time since the start to the time since the last repetition began. The result must be less
-/// than `duration`, even after rounding: at `duration`, no frame would be shown.
+/// Returns the time since the current repetition began. It is always less than `duration`, at which no frame
+/// would be shown.
 float WrapTime(float time, float duration) {
   constexpr float MinDuration = 0.001F;
   if (duration < MinDuration) return 0;
@@ -44,7 +44,7 @@ void SequenceNode::SetActive(bool value) {
 }
 
 Node& SequenceNode::AddChild(std::unique_ptr<Node> child) {
-  // Hide the child only after it was added: `SetActive` of some nodes looks for other nodes of the object.
+  // Add the child before hiding it: `SetActive` of some nodes searches the object for other nodes.
   Node& added = TransformNode::AddChild(std::move(child));
   added.SetActive(false);
   return added;

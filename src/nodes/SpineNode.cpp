@@ -24,7 +24,7 @@ std::unique_ptr<Node> CreateNode(const SpineNode::Description& description, cons
   auto node = std::make_unique<SpineNode>(context.services.engine, std::move(character));
   if (!description.skin.empty()) node->SetSkin(description.skin);
   node->Play(description.animation);
-  return context.PutOnLayer(description.layer, std::move(node));
+  return context.AssignLayerOrDiscard(description.layer, std::move(node));
 }
 
 void RequestResources(const SpineNode::Description& description, IResourceRequests& requests,
@@ -76,14 +76,14 @@ void SpineNode::PlayAnimation(const std::string& name, int track, float speed, f
   Advance(0);  // show the change immediately
 }
 
-// Plays the animation in a loop, or shows a single pose of it: see `Node::Animate`. An empty name stops all
-// animations.
+// Shows the pose of an animation at `progress`, from 0 to 1. If `progress` is negative, plays the animation
+// in a loop instead. An empty name stops all animations.
 void SpineNode::Animate(const std::string& name, float progress) {
   if (name.empty()) return tracks.Clear();
   const Skeletons::Animation* animation = character->model->FindAnimation(name);
   if (!animation) return;
-  const bool playsFromStart = progress < 0;
-  if (playsFromStart) {
+  const bool shouldPlay = progress < 0;
+  if (shouldPlay) {
     tracks.Play(MainTrack, *animation, /*isLooping=*/true);
   } else {
     ShowPose(*animation, progress);

@@ -39,6 +39,8 @@ class SpineNode : public Node {
   void PlayAnimation(const std::string& name, int track, float speed, float mixDuration, bool loop);
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
+  /// Shows the pose of an animation at `progress`, from 0 to 1. If `progress` is negative, plays the
+  /// animation in a loop instead. An empty name stops all animations.
   void Animate(const std::string& animation, float progress) override;
   std::optional<Rect> GetBounds() const override;
   bool HitTest(Vec2 point) override;

@@ -34,7 +34,7 @@ Image DrawText(const TextLayout& layout, const Font& font, float pixelSize) {
               .generateMipmaps = true};
   image.pixels.resize(static_cast<std::size_t>(image.width) * image.height);
   for (const TextLayout::Glyph& glyph : layout.glyphs) {
-    const GlyphBitmap bitmap = font.Rasterize(glyph.glyph, {.pixelSize = pixelSize});
+    const GlyphBitmap bitmap = font.Rasterize(glyph.id, {.fontSizeInPixels = pixelSize});
     const int left = static_cast<int>(std::lround(glyph.x)) + bitmap.left;
     const int bottom = image.height + static_cast<int>(std::lround(glyph.y)) + bitmap.bottom;
     DrawGlyph(image, bitmap, left, bottom);
@@ -44,7 +44,8 @@ Image DrawText(const TextLayout& layout, const Font& font, float pixelSize) {
 
 std::unique_ptr<Node> CreateNode(const TextNode::Description& description, const NodeContext& context) {
   if (description.fontSize < 1) return nullptr;
-  return context.PutOnLayer(description.layer, std::make_unique<TextNode>(context.services, description));
+  return context.AssignLayerOrDiscard(description.layer,
+                                      std::make_unique<TextNode>(context.services, description));
 }
 
 }  // namespace
@@ -96,7 +97,7 @@ TexturePtr TextNode::CreateTexture() const {
   }
   TexturePtr created = graphics.CreateTexture(DrawText(layout, *font, pixelSize),
                                               {.name = description.id, .wrap = WrapMode::Clamp});
-  if (created) created->memoryShare = std::move(reservedMemory);
+  if (created) created->reservedMemory = std::move(reservedMemory);
   return created;
 }
 

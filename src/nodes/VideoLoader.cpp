@@ -40,7 +40,7 @@ void VideoLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded)
     value = std::make_shared<VideoSource>(path);
     return onLoaded();
   }
-  const auto onRead = AddAliveCheck([this, onLoaded = std::move(onLoaded)](std::optional<Bytes> file) {
+  const auto onRead = WrapWithAliveCheck([this, onLoaded = std::move(onLoaded)](std::optional<Bytes> file) {
     value =
         file ? std::make_shared<VideoSource>(VideoSource{.path = "", .bytes = std::move(*file)}) : nullptr;
     onLoaded();

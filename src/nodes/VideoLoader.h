@@ -16,8 +16,8 @@ struct VideoSource {
   bool HasPath() const { return !path.empty(); }
 };
 
-/// Prepares a video for playing. Looping videos and those that aren't local files are read into memory. For
-/// other videos, only the path is determined.
+/// Prepares a video for playing. Local files that don't loop are played from disk. All other videos are read
+/// into memory.
 class VideoLoader : public LoadableResource<VideoSource> {
  public:
   VideoLoader(Media& media, bool loop) : media(media), loop(loop) {}

@@ -29,7 +29,7 @@ struct AtlasData {
     /// The size at which the frame is drawn. The position is ignored.
     PosSize spriteSourceSize;
     /// The point of the image that lies at the particle's position, as a fraction of the width and height.
-    /// The anchor in the bundle file moves this point, unless it is 0.5.
+    /// An anchor other than 0.5 in the bundle file moves this point.
     Pos pivot;
 
     static constexpr auto Fields() {

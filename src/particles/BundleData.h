@@ -25,8 +25,7 @@ struct BundleData {
 
     Kind type = Kind::Emitter;
     std::int32_t id = 0;
-    /// Whether the new emitter or sequence adds the rotation of its parent, which is an emitter or a
-    /// particle, to its own.
+    /// Whether the parent's rotation is added to that of the new emitter or sequence.
     bool adoptRotation = false;
 
     static constexpr auto Fields() {
@@ -79,8 +78,8 @@ struct BundleData {
   };
 
   struct ComponentParams {
-    /// Despite its name, the duration of each frame of an animation. A running emitter chooses a random value
-    /// once, for all of its particles.
+    /// Despite its name, the duration of an animation frame. All particles of a running emitter have the same
+    /// random duration.
     float animationSpeedMin = 0, animationSpeedMax = 0;
     /// Added to the pivot of the frame in the atlas.
     float anchorX = 0, anchorY = 0;
@@ -117,7 +116,7 @@ struct BundleData {
     /// horizontal speed by 1 minus the friction.
     float bounceFacMin = 0, bounceFacMax = 0, frictionMin = 0, frictionMax = 0;
     bool stopOnBounce = false;
-    /// Whether the particle is aligned to the direction in which it falls.
+    /// Whether a particle with gravity points in its direction of movement.
     bool align = false;
 
     bool useRotation = false;

@@ -16,7 +16,7 @@ class EffectInstance {
   virtual void Init(ParticleEffect&) {}
   virtual void Update(float seconds, ParticleEffect&) = 0;
 
-  /// Moves the instance to its parent's position.
+  /// Moves the instance with its parent.
   void Follow(Vec2 parentPosition, float parentRadians) {
     position = parentPosition;
     if (adoptRotation) rotation = baseRotation + parentRadians;

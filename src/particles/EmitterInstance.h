@@ -17,16 +17,14 @@ class EmitterInstance : public EffectInstance {
 
  private:
   void EmitDueBursts(ParticleEffect&);
-  /// Creates the particles of one burst. `secondsLate`: the time since the burst was due, which is the
-  /// initial age of the particles.
-  void Emit(float secondsLate, ParticleEffect&);
+  /// Creates the particles of one burst. `initialAge`: the seconds since the burst was due.
+  void EmitBurst(float initialAge, ParticleEffect&);
 
   const LoadedEmitter& emitter;
   SpawnShape shape;
   /// Frame rate of animated particles.
   float framesPerSecond = 0;
   double time = 0, nextSpawnTime = 0;
-  /// For emitters with a single burst: whether it has been created.
   bool hasEmittedSingleBurst = false;
   std::vector<std::shared_ptr<EffectInstance>> children;
 };

@@ -7,7 +7,7 @@ namespace Plotvane::Particles {
 
 ParticleEffect::ParticleEffect(const ParticleBundle& bundle, const LoadedEmitter& emitter, Random& random)
     : random(random), bundle(bundle) {
-  Spawn({BundleData::Spawn::Kind::Emitter, emitter.id}, /*position=*/{}, /*rotation=*/0);
+  Spawn({BundleData::Spawn::Kind::Emitter, emitter.id}, /*parentPosition=*/{}, /*parentRadians=*/0);
 }
 
 void ParticleEffect::Update(float seconds) {
@@ -21,16 +21,15 @@ void ParticleEffect::Update(float seconds) {
   std::erase_if(particles, [](const Particle& particle) { return particle.dead; });
 }
 
-/// Starts an emitter or a sequence. `Init` calls this function recursively for its children. Returns null if
-/// the bundle doesn't have the emitter or sequence, or if too many are running.
-std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& spawn, Vec2 position,
-                                                      float rotation) {
+/// Starts an emitter or a sequence. Its `Init` calls this function for its children.
+std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& spawn, Vec2 parentPosition,
+                                                      float parentRadians) {
   if (spawnDepth >= MaxSpawnDepth || instances.size() >= MaxInstances) return nullptr;
   std::shared_ptr<EffectInstance> instance = CreateInstance(spawn);
   if (!instance) return nullptr;
   instance->adoptRotation = spawn.adoptRotation;
   instance->baseRotation = instance->rotation;
-  instance->Follow(position, rotation);
+  instance->Follow(parentPosition, parentRadians);
   ++spawnDepth;
   instance->Init(*this);
   --spawnDepth;

@@ -20,7 +20,7 @@ void SpawnShape::StartBurst(int particleCount) {
   const float arcAngle = settings.params.angle;
   const bool isFullCircle = 2 * Pi - arcAngle < FullCircleTolerance;
   if (isFullCircle) {
-    // `arcAngle` is a full turn, so this is the same direction as 0.
+    // Not 0: if the arc is slightly smaller than a full circle, that is a different direction.
     nextAngle = arcAngle;
     angleStep = arcAngle / static_cast<float>(particleCount);
   } else {
@@ -63,13 +63,13 @@ void SpawnShape::PlaceInCircleOrRing(Particle& particle, const EffectInstance& e
   if (settings.params.radial) particle.rotation = angle;
 }
 
-/// Returns the direction from the center to the next particle, relative to the emitter's rotation. It lies
-/// within an arc around the direction 0.
+/// Returns the direction from the center to the next particle, relative to the emitter's rotation.
 float SpawnShape::ChooseDirectionInRadians(Random& random) {
   const float arcAngle = settings.params.angle;
   const bool isCircle = settings.type == BundleData::Shape::Circle;
   const bool isEvenlyDistributed = !isCircle && settings.params.uniform;
   if (isEvenlyDistributed) {
+    // `StartBurst` sets `nextAngle` and `angleStep` for each burst.
     const float angle = nextAngle;
     nextAngle += angleStep;
     return angle;

@@ -179,7 +179,7 @@ void Read(Reader& in, T& value) {
     ReadKeyedRecord(in, value);
   } else {
     const std::size_t count = in.ReadArraySize();
-    in.ReserveMemory(count, sizeof(value[0]));
+    in.ChargeMemoryBudget(count, sizeof(value[0]));
     value = T(count);
     for (auto& element : value) Read(in, element);
   }

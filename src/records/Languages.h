@@ -12,7 +12,7 @@ struct LanguageListCommand {
 
 struct LanguageListRequest {
   std::optional<LanguageListCommand> languageListCommand = LanguageListCommand{};
-  static constexpr auto ArrayEncodedFields() { return Members(&LanguageListRequest::languageListCommand); }
+  static constexpr auto PositionalFields() { return Members(&LanguageListRequest::languageListCommand); }
 };
 
 /// `title` is the language's own name, such as "Русский". `version` is the version of the texts in it.
@@ -38,12 +38,12 @@ struct I18nCommand {
 
 struct I18nRequest {
   std::optional<I18nCommand> i18nCommand = I18nCommand{};
-  static constexpr auto ArrayEncodedFields() { return Members(&I18nRequest::i18nCommand); }
+  static constexpr auto PositionalFields() { return Members(&I18nRequest::i18nCommand); }
 };
 
 struct I18nEntry {
   OptionalText key, text;
-  static constexpr auto ArrayEncodedFields() { return Members(&I18nEntry::key, &I18nEntry::text); }
+  static constexpr auto PositionalFields() { return Members(&I18nEntry::key, &I18nEntry::text); }
 };
 
 /// The application's texts in one language.
@@ -71,7 +71,7 @@ struct SetLanguageCommand {
 struct SetLanguageRequest {
   std::optional<SetLanguageCommand> setLanguageCommand = SetLanguageCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&SetLanguageRequest::setLanguageCommand, &SetLanguageRequest::userStatusCommand);
   }
 };

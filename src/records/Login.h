@@ -60,7 +60,7 @@ struct LoginRequest {
   std::optional<NewsCommand> newsCommand = NewsCommand{};
   std::optional<DeepLinkBonusCommand> deepLinkBonusCommand = DeepLinkBonusCommand{};
   std::optional<AnalyticsCommand> analyticsCommand;
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&LoginRequest::loginCommand, &LoginRequest::dramaByPackageCommand,
                    &LoginRequest::adBannersCommand, &LoginRequest::constantsCommand,
                    &LoginRequest::userStatusCommand, &LoginRequest::minigameStatusCommand,

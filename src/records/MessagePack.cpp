@@ -84,7 +84,7 @@ void Writer::WriteText(std::string_view value) {
   } else if (value.size() < 0x100) {
     WriteFormatAndNumber(Text8, static_cast<std::uint32_t>(value.size()), 1);
   } else {
-    WriteSizeHeader(Text16, value.size());
+    WriteFormatAndSize(Text16, Text32, value.size());
   }
   const ByteView text = AsBytes(value);
   bytes.insert(bytes.end(), text.begin(), text.end());
@@ -94,7 +94,7 @@ void Writer::BeginArray(std::size_t elementCount) {
   if (elementCount <= MaxShortArraySize) {
     bytes.push_back(static_cast<std::uint8_t>(ShortArray + elementCount));
   } else {
-    WriteSizeHeader(Array16, elementCount);
+    WriteFormatAndSize(Array16, Array32, elementCount);
   }
 }
 
@@ -102,12 +102,12 @@ void Writer::BeginMap(std::size_t entryCount) {
   if (entryCount <= MaxShortMapSize) {
     bytes.push_back(static_cast<std::uint8_t>(ShortMap + entryCount));
   } else {
-    WriteSizeHeader(Map16, entryCount);
+    WriteFormatAndSize(Map16, Map32, entryCount);
   }
 }
 
-void Writer::WriteSizeHeader(std::uint8_t formatFor16Bits, std::size_t size) {
-  const std::uint8_t formatFor32Bits = formatFor16Bits + 1;
+void Writer::WriteFormatAndSize(std::uint8_t formatFor16Bits, std::uint8_t formatFor32Bits,
+                                std::size_t size) {
   if (size < 0x10000) {
     WriteFormatAndNumber(formatFor16Bits, static_cast<std::uint32_t>(size), 2);
   } else {
@@ -175,12 +175,12 @@ std::int32_t Reader::TruncateToInt32(double number) const {
 }
 
 std::string_view Reader::ReadText() {
-  const std::size_t size = ReadTextSize();
+  const std::size_t size = ReadStringLength();
   return {reinterpret_cast<const char*>(ReadBytes(size)), size};
 }
 
-/// Reads the header of a string, and returns the size of the string in bytes.
-std::size_t Reader::ReadTextSize() {
+/// Reads the header of a string, and returns the length of the string in bytes.
+std::size_t Reader::ReadStringLength() {
   const std::uint8_t lead = ReadLeadByte();
   if (IsShortText(lead)) return lead - ShortText;
   switch (lead) {
@@ -212,10 +212,10 @@ std::size_t Reader::ReadMapSize() {
   ThrowUnexpected("a map");
 }
 
-void Reader::ReserveMemory(std::size_t count, std::size_t elementSize) {
+void Reader::ChargeMemoryBudget(std::size_t elementCount, std::size_t elementSize) {
   // Every element takes up at least one byte, so a larger count must be wrong.
-  if (count > BytesLeft()) throw Error("the data ends early within a list");
-  const std::size_t size = count * elementSize;
+  if (elementCount > BytesLeft()) throw Error("the data ends early within a list");
+  const std::size_t size = elementCount * elementSize;
   if (size > memoryLeft) throw Error("the lists are too long");
   memoryLeft -= size;
 }

@@ -29,8 +29,8 @@ class Writer {
  private:
   /// Writes a format byte, followed by a big-endian number of `byteCount` bytes.
   void WriteFormatAndNumber(std::uint8_t formatByte, std::uint32_t number, int byteCount);
-  /// Writes the header of a string, array or map. `formatFor16Bits`: the format byte for 16-bit sizes.
-  void WriteSizeHeader(std::uint8_t formatFor16Bits, std::size_t size);
+  /// Writes the header of a string, array or map. The size takes up 16 bits if it fits, otherwise 32.
+  void WriteFormatAndSize(std::uint8_t formatFor16Bits, std::uint8_t formatFor32Bits, std::size_t size);
 
   Bytes bytes;
 };
@@ -62,7 +62,7 @@ class Reader {
   std::size_t ReadMapSize();
   /// Must be called before allocating memory for a list. Throws if all lists together exceed the memory
   /// budget, so that a small malformed message can't exhaust memory.
-  void ReserveMemory(std::size_t count, std::size_t elementSize);
+  void ChargeMemoryBudget(std::size_t elementCount, std::size_t elementSize);
   /// Skips the next value, including all nested values.
   void SkipValue();
 
@@ -75,7 +75,7 @@ class Reader {
   std::uint64_t ReadNumber(int byteCount);
   std::int32_t TruncateToInt32(double number) const;
   const std::uint8_t* ReadBytes(std::size_t size);
-  std::size_t ReadTextSize();
+  std::size_t ReadStringLength();
   std::uint64_t SkipAndCountChildren();
   std::uint64_t ReadContentByteCount(std::uint8_t leadByte);
   [[noreturn]] void ThrowUnexpected(std::string_view expected) const;
@@ -83,7 +83,7 @@ class Reader {
   const std::uint8_t* begin;
   const std::uint8_t* next;
   const std::uint8_t* end;
-  /// How many bytes `ReserveMemory` can still reserve.
+  /// The rest of the memory budget, in bytes.
   std::size_t memoryLeft;
   /// The start of the current value, for error messages.
   const std::uint8_t* valueStart = begin;

@@ -29,7 +29,7 @@ struct MinigameStartCommand {
 struct MinigameStartRequest {
   std::optional<MinigameStartCommand> minigameStartCommand = MinigameStartCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&MinigameStartRequest::minigameStartCommand, &MinigameStartRequest::userStatusCommand);
   }
 };
@@ -65,7 +65,7 @@ struct MinigameAdBonusCommand {
 struct MinigameAdBonusRequest {
   std::optional<MinigameAdBonusCommand> minigameAdBonusCommand = MinigameAdBonusCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&MinigameAdBonusRequest::minigameAdBonusCommand,
                    &MinigameAdBonusRequest::userStatusCommand);
   }

@@ -86,7 +86,7 @@ struct LoadGameProgressRequest {
   std::optional<LocalProductsCommand> localProductsCommand = LocalProductsCommand{};
   std::optional<ProgressListCommand> progressListCommand = ProgressListCommand{};
   std::optional<Command050014> command050014 = Command050014{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&LoadGameProgressRequest::command050008, &LoadGameProgressRequest::userStatusCommand,
                    &LoadGameProgressRequest::localProductsCommand,
                    &LoadGameProgressRequest::progressListCommand, &LoadGameProgressRequest::command050014);
@@ -113,7 +113,7 @@ struct Request050008 {
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   std::optional<ProgressListCommand> progressListCommand = ProgressListCommand{};
   std::optional<Command050014> command050014 = Command050014{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&Request050008::command050008, &Request050008::userStatusCommand,
                    &Request050008::progressListCommand, &Request050008::command050014);
   }
@@ -169,7 +169,7 @@ struct SaveGameProgressRequest {
   std::optional<SaveProgressCommand> saveProgressCommand = SaveProgressCommand{};
   std::optional<NicknameCommand> nicknameCommand = NicknameCommand{};
   std::optional<VolumeSettingsCommand> volumeSettingsCommand = VolumeSettingsCommand{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&SaveGameProgressRequest::saveProgressCommand, &SaveGameProgressRequest::nicknameCommand,
                    &SaveGameProgressRequest::volumeSettingsCommand);
   }
@@ -193,7 +193,7 @@ struct EndChapterRequest {
   std::optional<EndChapterCommand> endChapterCommand = EndChapterCommand{};
   std::optional<SaveProgressCommand> saveProgressCommand = SaveProgressCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&EndChapterRequest::endChapterCommand, &EndChapterRequest::saveProgressCommand,
                    &EndChapterRequest::userStatusCommand);
   }
@@ -236,13 +236,14 @@ struct Request050009 {
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   std::optional<ProgressListCommand> progressListCommand = ProgressListCommand{};
   std::optional<Command050014> command050014 = Command050014{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&Request050009::command050009, &Request050009::userStatusCommand,
                    &Request050009::progressListCommand, &Request050009::command050014);
   }
 };
 
 using Response050009 = Response050008;
+using RestartChapterResponse = Response050009;
 
 struct JumpToChapterCommand {
   static constexpr std::string_view code = "050019";
@@ -260,7 +261,7 @@ struct JumpToChapterRequest {
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   std::optional<EpisodeProgressListCommand> episodeProgressListCommand = EpisodeProgressListCommand{};
   std::optional<Command050014> command050014 = Command050014{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&JumpToChapterRequest::jumpToChapterCommand, &JumpToChapterRequest::userStatusCommand,
                    &JumpToChapterRequest::episodeProgressListCommand, &JumpToChapterRequest::command050014);
   }
@@ -280,7 +281,7 @@ struct ResetGameProgressCommand {
 
 struct ResetGameProgressRequest {
   std::optional<ResetGameProgressCommand> resetGameProgressCommand = ResetGameProgressCommand{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&ResetGameProgressRequest::resetGameProgressCommand);
   }
 };

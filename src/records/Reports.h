@@ -16,7 +16,7 @@ struct ErrorReportCommand {
 
 struct ErrorReportRequest {
   std::optional<ErrorReportCommand> errorReportCommand = ErrorReportCommand{};
-  static constexpr auto ArrayEncodedFields() { return Members(&ErrorReportRequest::errorReportCommand); }
+  static constexpr auto PositionalFields() { return Members(&ErrorReportRequest::errorReportCommand); }
 };
 
 using ErrorReportResponse = EmptyResponse;
@@ -32,7 +32,7 @@ struct LogReportCommand {
 
 struct LogReportRequest {
   std::optional<LogReportCommand> logReportCommand = LogReportCommand{};
-  static constexpr auto ArrayEncodedFields() { return Members(&LogReportRequest::logReportCommand); }
+  static constexpr auto PositionalFields() { return Members(&LogReportRequest::logReportCommand); }
 };
 
 using LogReportResponse = EmptyResponse;
@@ -40,7 +40,7 @@ using LogReportResponse = EmptyResponse;
 /// A command with arbitrary string fields. The field "id" is the command's code.
 struct GenericCommandRequest {
   Dict<OptionalText> command = Pairs<OptionalText>{{"id", "011003"}};
-  static constexpr auto ArrayEncodedFields() { return Members(&GenericCommandRequest::command); }
+  static constexpr auto PositionalFields() { return Members(&GenericCommandRequest::command); }
 };
 
 using GenericCommandResponse = EmptyResponse;
@@ -53,7 +53,7 @@ struct Command012001 {
 
 struct Request012001 {
   std::optional<Command012001> command012001 = Command012001{};
-  static constexpr auto ArrayEncodedFields() { return Members(&Request012001::command012001); }
+  static constexpr auto PositionalFields() { return Members(&Request012001::command012001); }
 };
 
 using Response012001 = EmptyResponse;
@@ -65,7 +65,7 @@ struct Command012002 {
 struct Request012002 {
   std::optional<Command012002> command012002 = Command012002{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&Request012002::command012002, &Request012002::userStatusCommand);
   }
 };
@@ -78,7 +78,7 @@ struct Command012004 {
 
 struct Request012004 {
   std::optional<Command012004> command012004 = Command012004{};
-  static constexpr auto ArrayEncodedFields() { return Members(&Request012004::command012004); }
+  static constexpr auto PositionalFields() { return Members(&Request012004::command012004); }
 };
 
 struct Response012004 {

@@ -21,7 +21,7 @@ struct ExchangeListCommand {
 struct ShopProductsRequest {
   std::optional<ShopProductListCommand> shopProductListCommand = ShopProductListCommand{};
   std::optional<ExchangeListCommand> exchangeListCommand = ExchangeListCommand{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&ShopProductsRequest::shopProductListCommand, &ShopProductsRequest::exchangeListCommand);
   }
 };
@@ -33,7 +33,7 @@ struct ShopProduct {
   OptionalText title, desc, store_product_id, price;
   std::int32_t amount = 0, bonus = 0;
   bool hot_deal = false;
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&ShopProduct::shop_product_id, &ShopProduct::asset_group_id, &ShopProduct::title,
                    &ShopProduct::desc, &ShopProduct::store_product_id, &ShopProduct::price,
                    &ShopProduct::amount, &ShopProduct::bonus, &ShopProduct::hot_deal);
@@ -82,7 +82,7 @@ struct ExchangeCommand {
 struct ExchangeRequest {
   std::optional<ExchangeCommand> exchangeCommand = ExchangeCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&ExchangeRequest::exchangeCommand, &ExchangeRequest::userStatusCommand);
   }
 };
@@ -118,7 +118,7 @@ struct LocalPurchaseRequest {
   std::optional<LocalPurchaseCommand> localPurchaseCommand = LocalPurchaseCommand{};
   std::optional<LocalProductsCommand> localProductsCommand = LocalProductsCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&LocalPurchaseRequest::localPurchaseCommand, &LocalPurchaseRequest::localProductsCommand,
                    &LocalPurchaseRequest::userStatusCommand);
   }
@@ -130,7 +130,7 @@ struct PurchasedLocalProduct {
   OptionalText product_key;
   std::int32_t extra_value = 0, drama_id = 0, episode_id = 0, chapter_id = 0, ruby_price = 0,
                ticket_price = 0, purchased_num = 0;
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&PurchasedLocalProduct::product_id, &PurchasedLocalProduct::product_key,
                    &PurchasedLocalProduct::extra_value, &PurchasedLocalProduct::drama_id,
                    &PurchasedLocalProduct::episode_id, &PurchasedLocalProduct::chapter_id,
@@ -158,7 +158,7 @@ struct Command050011 {
 struct Request050011 {
   std::optional<Command050011> command050011 = Command050011{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&Request050011::command050011, &Request050011::userStatusCommand);
   }
 };
@@ -171,6 +171,8 @@ struct Response050011 {
   }
 };
 
+using TicketRefillResponse = Response050011;
+
 /// Claims the reward for watching an ad.
 struct VideoBonusCommand {
   static constexpr std::string_view code = "050018";
@@ -179,7 +181,7 @@ struct VideoBonusCommand {
 struct VideoBonusRequest {
   std::optional<VideoBonusCommand> videoBonusCommand = VideoBonusCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&VideoBonusRequest::videoBonusCommand, &VideoBonusRequest::userStatusCommand);
   }
 };
@@ -205,7 +207,7 @@ struct AssetAmountCommand {
 struct AssetAmountRequest {
   std::optional<AssetAmountCommand> assetAmountCommand = AssetAmountCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&AssetAmountRequest::assetAmountCommand, &AssetAmountRequest::userStatusCommand);
   }
 };

@@ -64,7 +64,7 @@ struct DramaDataCommand {
 
 struct DramaDataRequest {
   std::optional<DramaDataCommand> dramaDataCommand = DramaDataCommand{};
-  static constexpr auto ArrayEncodedFields() { return Members(&DramaDataRequest::dramaDataCommand); }
+  static constexpr auto PositionalFields() { return Members(&DramaDataRequest::dramaDataCommand); }
 };
 
 struct DramaDataResponse {
@@ -83,7 +83,7 @@ struct DramaManifestCommand {
 
 struct DramaManifestRequest {
   std::optional<DramaManifestCommand> dramaManifestCommand = DramaManifestCommand{};
-  static constexpr auto ArrayEncodedFields() { return Members(&DramaManifestRequest::dramaManifestCommand); }
+  static constexpr auto PositionalFields() { return Members(&DramaManifestRequest::dramaManifestCommand); }
 };
 
 struct DramaManifestResponse {
@@ -108,13 +108,13 @@ struct ResourcesListCommand {
 
 struct ResourcesListRequest {
   std::optional<ResourcesListCommand> resourcesListCommand = ResourcesListCommand{};
-  static constexpr auto ArrayEncodedFields() { return Members(&ResourcesListRequest::resourcesListCommand); }
+  static constexpr auto PositionalFields() { return Members(&ResourcesListRequest::resourcesListCommand); }
 };
 
 struct ResourceFileEntry {
   OptionalText url, extra, hash, key;
   std::int32_t sizeKb = 0;
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&ResourceFileEntry::url, &ResourceFileEntry::extra, &ResourceFileEntry::hash,
                    &ResourceFileEntry::key, &ResourceFileEntry::sizeKb);
   }
@@ -135,7 +135,7 @@ struct DramaSearchCommand {
 
 struct DramaSearchRequest {
   std::optional<DramaSearchCommand> dramaSearchCommand = DramaSearchCommand{};
-  static constexpr auto ArrayEncodedFields() { return Members(&DramaSearchRequest::dramaSearchCommand); }
+  static constexpr auto PositionalFields() { return Members(&DramaSearchRequest::dramaSearchCommand); }
 };
 
 struct DramaListEntry {
@@ -152,12 +152,12 @@ struct DramaListEntry {
 
 /// The search results aren't transferred: the response is always an empty array.
 struct DramaSearchResponse {
-  static constexpr auto ArrayEncodedFields() { return Members(); }
+  static constexpr auto PositionalFields() { return Members(); }
 };
 
 /// Sent as an empty array.
 struct DramaEpisodeRef {
-  static constexpr auto ArrayEncodedFields() { return Members(); }
+  static constexpr auto PositionalFields() { return Members(); }
 };
 
 struct AppUrlCommand {
@@ -168,7 +168,7 @@ struct AppUrlCommand {
 
 struct AppUrlRequest {
   std::optional<AppUrlCommand> appUrlCommand = AppUrlCommand{};
-  static constexpr auto ArrayEncodedFields() { return Members(&AppUrlRequest::appUrlCommand); }
+  static constexpr auto PositionalFields() { return Members(&AppUrlRequest::appUrlCommand); }
 };
 
 struct AppUrl {

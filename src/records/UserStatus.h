@@ -52,7 +52,7 @@ struct AnalyticsEvents {
 struct UserStatusRequest {
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   std::optional<AnalyticsCommand> analyticsCommand;
-  static constexpr auto ArrayEncodedFields() {
+  static constexpr auto PositionalFields() {
     return Members(&UserStatusRequest::userStatusCommand, &UserStatusRequest::analyticsCommand);
   }
 };

@@ -13,7 +13,7 @@
 // The records of requests and responses. A request is a list of commands, each of which has a `code`.
 //
 // Every record is a struct with a list of its members. Records with `Fields()` are sent as a map whose keys
-// are the names of the fields. Records with `ArrayEncodedFields()` are sent as an array in that order. A
+// are the names of the fields. Records with `PositionalFields()` are sent as an array in that order. A
 // command's code is sent as the first entry of its map, with the key "id". `Codec.h` encodes and decodes
 // records.
 namespace Plotvane::Records {
@@ -46,7 +46,7 @@ std::vector<T> NonNullElements(List<T> list) {
 
 template <class R>
 concept ArrayRecord = requires {
-  R::ArrayEncodedFields();
+  R::PositionalFields();
 };
 /// A record without members is sent as an empty map.
 template <class R>
@@ -57,7 +57,7 @@ concept KeyedRecord = !ArrayRecord<R> && (HasFields<R> || requires { R::code; } 
 template <class R, class Visit>
 constexpr void ForEachMember(Visit&& visit) {
   if constexpr (ArrayRecord<R>) {
-    R::ArrayEncodedFields()(visit);
+    R::PositionalFields()(visit);
   } else if constexpr (HasFields<R>) {
     ForEachField<R>([&](const auto& field) { visit(field.member); });
   }

@@ -108,7 +108,7 @@ std::optional<std::string> ResourceProvider::TryGetPathImplementation(const std:
 }
 
 void InstalledProvider::LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
-  // A copy of the pointer: the callback may install another provider while the current one is still running.
+  // Copy the pointer: the callback may replace the provider while `LoadData` is still running.
   if (const auto current = provider) return current->LoadData(path, onLoaded);
   onLoaded(std::nullopt);
 }

@@ -34,9 +34,11 @@ class ResourceProvider {
   /// cached copy is intact, because another download would return the same bytes.
   void ReloadData(const std::string& path, const BytesCallback& onLoaded);
 
-  /// Identifies the current source of the files; null if there is none. Anything cached from another source
-  /// is stale, because a path can refer to another file there.
-  virtual std::shared_ptr<const void> OriginId() const { return origin; }
+  /// Identifies a source of files. Only for comparisons: the pointer has no other meaning.
+  using OriginId = std::shared_ptr<const void>;
+  /// Returns null if there is no source. When the source changes, anything cached from the previous one is
+  /// stale, because the same path can refer to another file.
+  virtual OriginId GetOriginId() const { return originId; }
 
   /// Loads a text file and converts it to UTF-8, see `DecodeText`.
   void LoadText(const std::string& path, const TextCallback& onLoaded);
@@ -66,7 +68,7 @@ class ResourceProvider {
   virtual std::optional<std::string> TryGetPathImplementation(const std::string& resourcePath);
 
  private:
-  const std::shared_ptr<const void> origin = std::make_shared<char>();
+  const OriginId originId = std::make_shared<char>();
 };
 
 /// Forwards all calls to another provider, which can be replaced at any time. Loaders can receive this object
@@ -75,7 +77,7 @@ class InstalledProvider final : public ResourceProvider {
  public:
   std::shared_ptr<ResourceProvider> provider;
 
-  std::shared_ptr<const void> OriginId() const override { return provider ? provider->OriginId() : nullptr; }
+  OriginId GetOriginId() const override { return provider ? provider->GetOriginId() : nullptr; }
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;

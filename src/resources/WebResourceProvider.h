@@ -10,8 +10,7 @@ namespace Plotvane {
 /// Downloads files without caching them. Paths are URLs, or relative to a base URL.
 class WebResourceProvider : public ResourceProvider {
  public:
-  /// Maximum number of simultaneous requests of all providers of this type: the size of the queue that they
-  /// share.
+  /// Maximum number of simultaneous requests of all providers of this type.
   static constexpr int MaxRequests = 9;
 
   /// `baseUrl`: relative paths are appended to it. If it's empty or not a full URL, all paths must be full

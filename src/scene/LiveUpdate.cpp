@@ -17,10 +17,10 @@ void CallAll(const std::vector<std::function<void()>>& callbacks) {
 void LiveUpdate::Begin(NodeDescriptions descriptions, std::function<void()> onFinish) {
   pendingDescriptions = std::move(descriptions);
   if (onFinish) pendingCallbacks.push_back(std::move(onFinish));
-  Update();
+  StartPendingUpdateIfReady();
 }
 
-void LiveUpdate::Update() {
+void LiveUpdate::StartPendingUpdateIfReady() {
   if (pendingDescriptions && CanStart()) StartPendingUpdate();
 }
 
@@ -35,15 +35,16 @@ void LiveUpdate::StartPendingUpdate() {
   NodeDescriptions descriptions = std::move(*pendingDescriptions);
   pendingDescriptions.reset();
   currentCallbacks = std::exchange(pendingCallbacks, {});
+  // Before the first chapter is loaded, there is nothing to update.
   if (!scene->HasLayout()) return NotifyFinished();
 
   scene->SetDescriptions(std::move(descriptions));
-  std::vector<ObjectChange> changes = UpdateInPlace();
+  std::vector<ObjectToRebuild> changedObjects = UpdateObjectsInPlace();
   // Before the first state starts, there are no objects to rebuild. The state will create them from the new
   // descriptions.
   const bool hasCurrentState = stateResources != nullptr;
   if (hasCurrentState) {
-    LoadAndRebuild(std::move(changes));
+    LoadAndRebuild(std::move(changedObjects));
   } else {
     NotifyFinished();
   }
@@ -69,8 +70,8 @@ void LiveUpdate::SetState(const CommandList& newCommands, IResources& newResourc
 
 // Updates the objects whose nodes can be kept, for example because they were only moved. Returns the objects
 // that must be rebuilt. Objects that no longer have a description stay as they are.
-std::vector<LiveUpdate::ObjectChange> LiveUpdate::UpdateInPlace() {
-  std::vector<ObjectChange> remaining;
+std::vector<LiveUpdate::ObjectToRebuild> LiveUpdate::UpdateObjectsInPlace() {
+  std::vector<ObjectToRebuild> remaining;
   for (const auto& object : scene->Objects()) {
     const NodeDescriptionPtr previous = object->description;
     const NodeDescriptionPtr updated = previous ? scene->FindDescription(previous->id) : nullptr;
@@ -85,35 +86,36 @@ std::vector<LiveUpdate::ObjectChange> LiveUpdate::UpdateInPlace() {
 }
 
 // Loads the files of the new descriptions and then rebuilds the objects. The story is paused until then.
-void LiveUpdate::LoadAndRebuild(std::vector<ObjectChange> changes) {
+void LiveUpdate::LoadAndRebuild(std::vector<ObjectToRebuild> changedObjects) {
   // Request the files for all commands of the state, because later commands may also add objects whose
   // descriptions have changed.
   CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(stateCommands, stateResources); });
 
+  // The callback owns `pauseLock`, so the story continues when the callback is destroyed. Resetting
+  // `loadToken` cancels the update.
   loadToken = std::make_shared<char>();
-  // The callback owns the pause lock: the story continues when the callback is destroyed.
-  auto onLoaded = [this, changes = std::move(changes), token = std::weak_ptr(loadToken),
+  auto onLoaded = [this, changedObjects = std::move(changedObjects), weakToken = std::weak_ptr(loadToken),
                    pauseLock = scene->services.engine.PauseClock()] {
-    const bool isCanceled = token.expired();
-    if (!isCanceled) HandleFilesLoaded(changes);
+    const bool isCanceled = weakToken.expired();
+    if (!isCanceled) HandleFilesLoaded(changedObjects);
   };
   stateResources->Load(std::move(onLoaded));
 }
 
-void LiveUpdate::HandleFilesLoaded(const std::vector<ObjectChange>& changes) {
+void LiveUpdate::HandleFilesLoaded(const std::vector<ObjectToRebuild>& changedObjects) {
   loadToken.reset();
   // Don't rebuild the objects if the next state is being prepared: it has taken over the loaded files, and
   // builds its objects itself.
-  if (!scene->services.engine.IsPreparing()) Rebuild(changes);
+  if (!scene->services.engine.IsPreparing()) RebuildObjects(changedObjects);
   NotifyFinished();
 }
 
-void LiveUpdate::Rebuild(const std::vector<ObjectChange>& changes) {
-  for (const ObjectChange& change : changes) {
-    SceneObject* object = scene->FindObject(change.objectID);
+void LiveUpdate::RebuildObjects(const std::vector<ObjectToRebuild>& changedObjects) {
+  for (const ObjectToRebuild& changed : changedObjects) {
+    SceneObject* object = scene->FindObject(changed.objectID);
     // The object may have been removed or built from another description in the meantime.
-    if (!object || object->description != change.previous) continue;
-    CatchAndLog("object", [&] { scene->Rebuild(*object, change.updated, *stateResources); });
+    if (!object || object->description != changed.previous) continue;
+    CatchAndLog("object", [&] { scene->Rebuild(*object, changed.updated, *stateResources); });
   }
 }
 

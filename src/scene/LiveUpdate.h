@@ -26,8 +26,8 @@ class LiveUpdate {
   /// `onFinish` may be empty. It is called when this update has finished or, if the update was replaced, when
   /// its replacement has finished.
   void Begin(NodeDescriptions descriptions, std::function<void()> onFinish);
-  /// Starts the pending update if nothing is being loaded. Must be called once per frame.
-  void Update();
+  /// Must be called once per frame. Starts the pending update unless something is still being loaded.
+  void StartPendingUpdateIfReady();
   /// Discards the pending update. Must be called when the scene switches to another chapter.
   void Cancel();
   /// Must be called when a state starts, with the commands and resources of the state.
@@ -35,17 +35,17 @@ class LiveUpdate {
 
  private:
   /// An object that must be rebuilt, and its description before and after the update.
-  struct ObjectChange {
+  struct ObjectToRebuild {
     std::string objectID;
     NodeDescriptionPtr previous, updated;
   };
 
   bool CanStart() const;
   void StartPendingUpdate();
-  std::vector<ObjectChange> UpdateInPlace();
-  void LoadAndRebuild(std::vector<ObjectChange> changes);
-  void HandleFilesLoaded(const std::vector<ObjectChange>& changes);
-  void Rebuild(const std::vector<ObjectChange>& changes);
+  std::vector<ObjectToRebuild> UpdateObjectsInPlace();
+  void LoadAndRebuild(std::vector<ObjectToRebuild> changedObjects);
+  void HandleFilesLoaded(const std::vector<ObjectToRebuild>& changedObjects);
+  void RebuildObjects(const std::vector<ObjectToRebuild>& changedObjects);
   /// Calls the `onFinish` callbacks of the current update.
   void NotifyFinished();
 
@@ -60,8 +60,8 @@ class LiveUpdate {
   std::vector<std::function<void()>> pendingCallbacks;
   /// The `onFinish` callbacks of the current update.
   std::vector<std::function<void()>> currentCallbacks;
-  /// Null unless files are being loaded. Resetting it cancels the update: the objects aren't rebuilt when the
-  /// files have loaded.
+  /// Null unless files are being loaded. Resetting the token cancels the update: the objects then aren't
+  /// rebuilt when the files are loaded.
   std::shared_ptr<void> loadToken;
 };
 

@@ -52,8 +52,8 @@ class Node {
   void Play(const std::string& animation) { Animate(animation, PlayFromStart); }
   /// Pass this as the `progress` of `Animate` to play the animation instead of showing a single pose.
   static constexpr float PlayFromStart = -1;
-  /// Shows the pose of an animation at `progress`, from 0 to 1. With `PlayFromStart`, plays the animation
-  /// instead.
+  /// Shows the pose of an animation at `progress`, from 0 to 1. If `progress` is negative, plays the
+  /// animation from its start.
   virtual void Animate(const std::string& /*animation*/, float /*progress*/) {}
   virtual void SetVariables(const ObjectVariables&) {}
   /// Returns the bounding box of the node's visible content in world coordinates. Returns no value if nothing
@@ -65,9 +65,9 @@ class Node {
   /// Whether the node must be drawn to a floating-point target, because its blend mode produces color values
   /// outside of 0 to 1.
   virtual bool NeedsFloatRenderTarget() const { return false; }
-  /// Draws the node's content on the given layer. `containerToWorld` converts coordinates of the node's
-  /// container to world coordinates.
-  virtual void Draw(Painter&, const SceneLayer&, const Affine& /*containerToWorld*/) const {}
+  /// Draws the node's content on the given layer. `parentToWorld` converts the coordinates of the node's
+  /// parent to world coordinates.
+  virtual void Draw(Painter&, const SceneLayer&, const Affine& /*parentToWorld*/) const {}
 
   /// Calls `OnVisibilityChanged` if the visibility has changed since the last call.
   virtual void UpdateVisibility(bool isVisible) {

@@ -18,8 +18,9 @@ void Scene::SetLayout(Drama::Scene2DData newLayout) {
   for (const LayerDescription& description : layout->layers) {
     if (description.name.empty()) continue;
     SceneLayer& layer = layers.emplace_back(description.name);
-    // The influence is the parallax factor of the layer. Treat values close to 1 as exactly 1.
-    if (std::abs(description.influence - 1) > 0.01F) layer.influence = description.influence;
+    const float parallaxFactor = description.influence;
+    // Treat values close to 1 as exactly 1.
+    if (std::abs(parallaxFactor - 1) > 0.01F) layer.influence = parallaxFactor;
   }
   camera = SceneCamera(layout->width, layout->height, std::move(layers));
   SetDescriptions(layout->descriptions);
@@ -75,12 +76,13 @@ SceneObject& Scene::CreateObject(const std::string& id) {
   return object;
 }
 
-// Resets an object that already exists, and shows it with the nodes that its description needs.
+// Makes an object appear in the scene. `object` was created earlier, and may have been used before: it is
+// reset first.
 void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
   const bool canReuseNodes = description && object.description == description;
-  if (!canReuseNodes) object.root.Clear();
+  if (!canReuseNodes) object.root.RemoveChildren();
   // Hide the reused nodes. `UpdateNodes` shows those that are still needed, which restarts them.
-  object.root.HideAll();
+  object.root.HideDescendants();
   object.description = description;
   object.isAdded = true;
   object.SetVisible(true);
@@ -99,7 +101,7 @@ void Scene::SetVariables(SceneObject& object, const ObjectVariables& changes, IR
 }
 
 void Scene::Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
-  object.root.Clear();
+  object.root.RemoveChildren();
   object.description = description;
   UpdateNodes(object, resources);
 }

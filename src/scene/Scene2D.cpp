@@ -57,7 +57,7 @@ void Scene2D::PrepareResources(const CommandList& commands, IResourceRequests& r
 }
 
 bool Scene2D::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-  return HasLayout() && sceneCommands.Apply(timeline, command, resources);
+  return HasLayout() && sceneCommands.TryAddToTimeline(timeline, command, resources);
 }
 
 void Scene2D::OnStateStart(CommandTimeline&, const CommandList& commands, IResources& resources) {
@@ -67,7 +67,7 @@ void Scene2D::OnStateStart(CommandTimeline&, const CommandList& commands, IResou
 }
 
 void Scene2D::UpdateModule(CommandTimeline&, float seconds) {
-  liveUpdate.Update();
+  liveUpdate.StartPendingUpdateIfReady();
   scene->Update(seconds);
   if (dragging) dragging->Update(*scene, scene->services.engine.CurrentInput());
   scene->UpdateVisibility(isVisible);

@@ -34,9 +34,9 @@ void SceneCamera::SetPlacement(const Placement& placement) {
   for (SceneLayer& layer : layers) layer.shake = {};
 }
 
-void SceneCamera::MoveTowards(const Placement& target, float fraction, bool isFinalStep) {
+void SceneCamera::MoveTowards(const Placement& target, float progress, bool isFinalStep) {
   if (isFinalStep) return MoveTo(target);
-  SetPlacement(LerpCamera(lastMoveEnd, target, fraction));
+  SetPlacement(LerpCamera(lastMoveEnd, target, progress));
 }
 
 void SceneCamera::MoveTo(const Placement& target) {
@@ -45,9 +45,9 @@ void SceneCamera::MoveTo(const Placement& target) {
   SetPlacement(target);
 }
 
-void SceneCamera::Shake(std::span<const std::string> layerNames, Vec2 offset) {
+void SceneCamera::Shake(std::span<const std::string> layerNames, Vec2 currentOffset) {
   for (SceneLayer& layer : layers) layer.shake = {};
-  for (SceneLayer* layer : FindLayers(layerNames)) layer->shake = offset * layer->influence;
+  for (SceneLayer* layer : FindLayers(layerNames)) layer->shake = currentOffset * layer->influence;
 }
 
 void SceneCamera::Shake(std::span<const std::string> layerNames, Vec2 maxOffset, Random& random) {

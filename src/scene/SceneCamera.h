@@ -38,10 +38,10 @@ class SceneCamera {
   /// Moves the camera. (x, y) is its offset from the center of the design, and `scale` its zoom. Removes the
   /// current offset of a camera shake. Does nothing if `scale` isn't above 0.
   void SetPlacement(const Placement& placement);
-  /// Moves the camera part of the way from the end of the last move to `target`. `fraction`: 0 for the start,
-  /// 1 for `target`; easing can exceed this range. If `isFinalStep` is true, the camera moves to `target`,
-  /// and the next move starts there.
-  void MoveTowards(const Placement& target, float fraction, bool isFinalStep);
+  /// Performs one step of a move from the end of the last move to `target`. `progress` is 0 at the start of
+  /// the move and 1 at `target`; easing can exceed this range. The final step always ends at `target`, where
+  /// the next move starts.
+  void MoveTowards(const Placement& target, float progress, bool isFinalStep);
   void MoveTo(const Placement& target);
   /// Returns the placement at the end of the last finished move.
   const Placement& LastMoveEnd() const { return lastMoveEnd; }
@@ -49,7 +49,7 @@ class SceneCamera {
   float Zoom() const { return zoom; }
   /// Performs one step of a camera shake: offsets the named layers until the next step or movement of the
   /// camera.
-  void Shake(std::span<const std::string> layerNames, Vec2 offset);
+  void Shake(std::span<const std::string> layerNames, Vec2 currentOffset);
   /// Performs one step of a camera shake with a random offset of up to `maxOffset` in each direction.
   void Shake(std::span<const std::string> layerNames, Vec2 maxOffset, Random& random);
 

@@ -22,7 +22,7 @@ class SceneCommands {
   std::vector<Scene::PreparedObject> PrepareObjects(const CommandList& commands,
                                                     IResourceRequests* requests) const;
   /// Adds the effect of a command to the timeline. Returns false if it isn't a command of the scene.
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const;
+  bool TryAddToTimeline(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const;
 
  private:
   /// Passed to the effects of commands. Shares ownership of the scene, because the timeline can outlive its
@@ -39,7 +39,7 @@ class SceneCommands {
                            CommandTimeline& timeline, const Context& context);
 
   template <class CommandType, class AddEntries>
-  void RegisterEntryBuilder(AddEntries addEntries);
+  void RegisterTimelineEntries(AddEntries addEntries);
   template <class CommandType, class Effect>
   void RegisterInstantEffect(Effect effect);
   template <class CommandType, class Effect>
@@ -47,7 +47,7 @@ class SceneCommands {
   template <class CommandType, class Effect>
   void RegisterContinuousEffect(Effect effect, int updateOrder);
   template <class CommandType>
-  void RegisterObjectCreation(const char* objectIdPrefix);
+  void RegisterObjectCreatingCommand(const char* objectIdPrefix);
 
   std::shared_ptr<Scene> scene;
   CommandEffects effects;

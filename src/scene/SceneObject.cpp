@@ -24,9 +24,9 @@ void SceneObject::SetVisible(bool visible) {
   root.SetActive(visible);
 }
 
-void SceneObject::MoveTowards(const Placement& target, float fraction, bool isFinalStep) {
-  root.position = {std::lerp(placement.x, target.x, fraction), std::lerp(placement.y, target.y, fraction)};
-  root.scale = std::lerp(placement.scale, target.scale, fraction);
+void SceneObject::MoveTowards(const Placement& target, float progress, bool isFinalStep) {
+  root.position = {std::lerp(placement.x, target.x, progress), std::lerp(placement.y, target.y, progress)};
+  root.scale = std::lerp(placement.scale, target.scale, progress);
   if (isFinalStep) placement = target;
 }
 

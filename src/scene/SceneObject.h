@@ -38,11 +38,11 @@ struct SceneObject {
 
   /// Shows or hides the object. Ends a running transition.
   void SetVisible(bool visible);
-  /// Moves the object part of the way from the end of the last move to `target`. `fraction`: 0 for the start,
-  /// 1 for `target`; easing can exceed this range. If `isFinalStep` is true, the next move starts from
+  /// Performs one step of a move from the end of the last move to `target`. `progress` is 0 at the start of
+  /// the move and 1 at `target`; easing can exceed this range. After the final step, the next move starts at
   /// `target`.
-  void MoveTowards(const Placement& target, float fraction, bool isFinalStep);
-  void MoveTo(const Placement& target) { MoveTowards(target, /*fraction=*/1, /*isFinalStep=*/true); }
+  void MoveTowards(const Placement& target, float progress, bool isFinalStep);
+  void MoveTo(const Placement& target) { MoveTowards(target, /*progress=*/1, /*isFinalStep=*/true); }
 
   std::string id;
   ObjectRootNode root;

@@ -25,7 +25,7 @@ void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded
   const auto compileInBackground = [&graphics, name, warmUp = warmUp] {
     graphics.DrawInSharedContext([&](Graphics& background) { FindAndWarmUp(background, name, warmUp); });
   };
-  const auto finishOnMainThread = AddAliveCheck([this, &graphics, name, onLoaded = std::move(onLoaded)] {
+  const auto finishOnMainThread = WrapWithAliveCheck([this, &graphics, name, onLoaded = std::move(onLoaded)] {
     value = FindAndWarmUp(graphics, name, warmUp);
     onLoaded();
   });

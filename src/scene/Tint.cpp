@@ -18,8 +18,8 @@ Color ApplySaturation(const Color& color, float saturation) {
   return Lerp({luma, luma, luma, 1}, color, saturation);
 }
 
-void AnimatedTint::InterpolateTowards(const Tint& target, float fraction, bool isFinalStep) {
-  const float clamped = std::clamp(fraction, 0.0F, 1.0F);
+void AnimatedTint::InterpolateTowards(const Tint& target, float progress, bool isFinalStep) {
+  const float clamped = std::clamp(progress, 0.0F, 1.0F);
   current = {Lerp(start.color, target.color, clamped),
              std::lerp(start.saturation, target.saturation, clamped)};
   if (isFinalStep) start = target;

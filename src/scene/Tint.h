@@ -23,9 +23,9 @@ class AnimatedTint {
  public:
   const Tint& Current() const { return current; }
   void Set(const Tint& tint) { current = start = tint; }
-  /// Changes the tint part of the way from the end of the last finished change to `target`. `fraction` is
-  /// clamped to the range from 0 to 1. If `isFinalStep` is true, the next change starts from `target`.
-  void InterpolateTowards(const Tint& target, float fraction, bool isFinalStep);
+  /// Performs one step of a change from the end of the last change to `target`. `progress` is clamped to the
+  /// range from 0 to 1. After the final step, the next change starts at `target`.
+  void InterpolateTowards(const Tint& target, float progress, bool isFinalStep);
 
  private:
   Tint current, start;

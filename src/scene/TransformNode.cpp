@@ -57,14 +57,14 @@ void TransformNode::HideAllExcept(std::span<const Node* const> visibleChildren) 
   for (const auto& child : children) {
     const bool staysVisible = std::ranges::find(visibleChildren, child.get()) != visibleChildren.end();
     if (staysVisible || !child->IsActive()) continue;
-    if (auto* container = dynamic_cast<TransformNode*>(child.get())) container->HideAll();
+    if (auto* container = dynamic_cast<TransformNode*>(child.get())) container->HideDescendants();
     child->SetActive(false);
   }
 }
 
-void TransformNode::HideAll() {
+void TransformNode::HideDescendants() {
   for (const auto& child : children) {
-    if (auto* container = dynamic_cast<TransformNode*>(child.get())) container->HideAll();
+    if (auto* container = dynamic_cast<TransformNode*>(child.get())) container->HideDescendants();
     child->SetActive(false);
   }
 }
@@ -157,9 +157,8 @@ bool TransformNode::NeedsFloatRenderTarget() const {
       children, [](const auto& child) { return child->IsActive() && child->NeedsFloatRenderTarget(); });
 }
 
-void TransformNode::Draw(Painter& painter, const SceneLayer& drawnLayer,
-                         const Affine& containerToWorld) const {
-  const Affine nodeToWorld = containerToWorld * LocalTransform();
+void TransformNode::Draw(Painter& painter, const SceneLayer& drawnLayer, const Affine& parentToWorld) const {
+  const Affine nodeToWorld = parentToWorld * LocalTransform();
   for (const auto& child : children) {
     const bool isOnLayer = !child->layer || child->layer == &drawnLayer;
     if (isOnLayer && child->IsActive()) child->Draw(painter, drawnLayer, nodeToWorld);

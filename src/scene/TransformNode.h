@@ -49,10 +49,10 @@ class TransformNode : public Node {
   /// they restart when they are shown again.
   virtual void HideAllExcept(std::span<const Node* const> visibleChildren);
   /// Hides all descendants.
-  void HideAll();
+  void HideDescendants();
   /// Removes all descendants whose ids aren't in `usedIds`. Removing a container also removes its children.
   void PruneChildren(const std::set<std::string>& usedIds);
-  void Clear() { children.clear(); }
+  void RemoveChildren() { children.clear(); }
 
   /// Searches only the direct children. Returns null if none has this id.
   Node* FindChild(std::string_view id) const;
@@ -75,7 +75,7 @@ class TransformNode : public Node {
   bool HitTest(Vec2 point) override;
   void Update(float seconds) override;
   bool NeedsFloatRenderTarget() const override;
-  void Draw(Painter&, const SceneLayer&, const Affine& containerToWorld) const override;
+  void Draw(Painter&, const SceneLayer&, const Affine& parentToWorld) const override;
   void UpdateVisibility(bool isVisible) override;
 
  protected:

@@ -18,8 +18,8 @@ struct VideoDescription : NodeDescription {
 
   std::string path, layer;
   bool loop = false;
-  /// The lower left corner. If `w` is 0, `x` is the horizontal center instead; if `h` is 0, `y` is the
-  /// vertical center.
+  /// The lower left corner of the video. If `w` is 0, `x` is the video's horizontal center instead; if `h` is
+  /// 0, `y` is its vertical center.
   float x = 0, y = 0;
   /// Width and height. If one of them is 0, it is computed from the other one and the video's aspect ratio.
   float w = 0, h = 0;

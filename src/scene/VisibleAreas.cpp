@@ -79,10 +79,10 @@ Affine TransformOf(const Placement& placement) {
 /// object's current variant.
 void AddAnchorTransforms(std::vector<Affine>& transforms, const Scene& scene, const std::string& anchorID,
                          const NodeDescriptionPtr& description, const ObjectVariables& variables) {
-  const auto addAnchor = [&](const NodeDescription& node, const Affine& containerToObject) {
+  const auto addAnchor = [&](const NodeDescription& node, const Affine& parentToObject) {
     const auto* anchor = dynamic_cast<const Scene2DNodes::AnchorNode::Description*>(&node);
     if (!anchor || anchor->id != anchorID) return;
-    const Affine anchorToObject = containerToObject * TransformOf({anchor->x, anchor->y, anchor->scale});
+    const Affine anchorToObject = parentToObject * TransformOf({anchor->x, anchor->y, anchor->scale});
     const bool isNew = std::ranges::find(transforms, anchorToObject) == transforms.end();
     if (isNew) transforms.push_back(anchorToObject);
   };
@@ -219,36 +219,37 @@ AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Pla
 }  // namespace
 
 // Predicts which parts of the scene can become visible while the commands run. Checks every position to which
-// the commands move the camera and the objects. If the movement of an object can't be predicted, the whole
-// object counts as visible; for the camera, the whole scene does.
+// the commands move the camera and the objects. If the camera's movement can't be predicted, the whole scene
+// counts as visible. If an object's movement can't be predicted, the whole object counts as visible.
 VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& commands) {
   Movements movements;
   for (const CommandPtr& command : commands) AddMovement(movements, command.get());
   AddCameraTargetPlacements(movements, scene, commands);
 
-  VisibleAreas result;  // where it has no areas, everything counts as visible
+  const AreaByLayer everythingVisible{};  // a layer without an area counts as visible everywhere
+  VisibleAreas result;
   result.maxPixelsPerUnit = FindMaxPixelsPerUnit(scene, movements);
-  if (!movements.camera.isUnpredictable)
-    result.layerAreas = FindLayerAreas(scene, movements.camera.placements, commands);
+  result.layerAreas = movements.camera.isUnpredictable
+                          ? everythingVisible
+                          : FindLayerAreas(scene, movements.camera.placements, commands);
   for (const auto& [objectID, path] : movements.objects) {
-    AreaByLayer& areas = result.objectAreas[objectID];
-    if (!path.isUnpredictable) areas = FindObjectAreas(result.layerAreas, path.placements);
+    result.objectAreas[objectID] =
+        path.isUnpredictable ? everythingVisible : FindObjectAreas(result.layerAreas, path.placements);
   }
   return result;
 }
 
-// Returns how large an image appears on the screen, and which part of it is visible. The image lies in a
-// container, and the container in the object.
+// Returns how large an image appears on the screen, and which part of it is visible.
 ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const std::string& layer,
-                                           const Affine& containerToObject, const Rect& imageArea) const {
-  const float pixelsPerUnit = maxPixelsPerUnit * std::hypot(containerToObject.a, containerToObject.b);
+                                           const Affine& parentToObject, const Rect& imageArea) const {
+  const float pixelsPerUnit = maxPixelsPerUnit * std::hypot(parentToObject.a, parentToObject.b);
   ImageVisibility visibility;
   visibility.sizeOnScreen = {std::abs(imageArea.width) * pixelsPerUnit,
                              std::abs(imageArea.height) * pixelsPerUnit};
 
   // In the image's own coordinates, its lower left corner is (0, 0) and its upper right corner is (1, 1).
-  const Affine imageToContainer{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
-  const std::optional<Affine> objectToImage = (containerToObject * imageToContainer).Inverse();
+  const Affine imageToParent{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
+  const std::optional<Affine> objectToImage = (parentToObject * imageToParent).Inverse();
   const Rect* visibleArea = FindVisibleArea(objectID, layer);
   if (visibleArea && objectToImage) visibility.area = objectToImage->TransformedBounds(*visibleArea);
   return visibility;

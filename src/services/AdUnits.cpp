@@ -69,7 +69,7 @@ void OfferwallUnit::ShowOfferwall() {
 }
 
 void OfferwallUnit::OnRequestCompleted(const std::string& placement, bool hasContent) {
-  if (!hasContent) return NotifyResult(placement, /*success=*/false);
+  if (!hasContent) return NotifyResult(placement, /*wasShown=*/false);
   if (placement == VideoPlacement || placement == OfferwallPlacement) network->ShowContent(placement);
 }
 
@@ -77,9 +77,9 @@ void OfferwallUnit::OnVideoComplete(const std::string& placement) {
   if (placement == VideoPlacement) onResult(true);
 }
 
-void OfferwallUnit::NotifyResult(const std::string& placement, bool success) {
-  if (placement == VideoPlacement) onResult(success);
-  if (placement == OfferwallPlacement) onOfferwallResult(success);
+void OfferwallUnit::NotifyResult(const std::string& placement, bool wasShown) {
+  if (placement == VideoPlacement) onResult(wasShown);
+  if (placement == OfferwallPlacement) onOfferwallResult(wasShown);
 }
 
 // --- Interstitials
@@ -112,12 +112,11 @@ void InterstitialUnit::Show() {
 }
 
 /// Reports the result of the ad and loads the next one.
-void InterstitialUnit::HandleShowResult(const InterstitialNetwork::Unit& ad, bool success) {
-  // For an ad that was watched, this is called again when it is closed. Its result has already been reported
-  // by then, and `nextAd` is another ad.
+void InterstitialUnit::HandleShowResult(const InterstitialNetwork::Unit& ad, bool wasWatched) {
+  // After a watched ad, this is called again when the ad is closed. By then, `nextAd` is another ad.
   const bool isReported = &ad != nextAd.get();
   if (isReported) return;
-  onResult(success);
+  onResult(wasWatched);
   LoadNextAd();
 }
 

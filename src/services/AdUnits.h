@@ -64,14 +64,14 @@ class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
  private:
   void OnConnected() override { network->SetUserId(userId); }
   void OnRequestCompleted(const std::string& placement, bool hasContent) override;
-  void OnRequestFailed(const std::string& placement) override { NotifyResult(placement, /*success=*/false); }
-  void OnDismissed(const std::string& placement) override { NotifyResult(placement, /*success=*/true); }
+  void OnRequestFailed(const std::string& placement) override { NotifyResult(placement, /*wasShown=*/false); }
+  void OnDismissed(const std::string& placement) override { NotifyResult(placement, /*wasShown=*/true); }
   void OnVideoComplete(const std::string& placement) override;
   void OnVideoError() override { onResult(false); }
   void OnEarnedCurrency() override { network->ShowEarnedCurrencyAlert(); }
   void OnRewardRequest(const std::string& requestId) override { network->CompleteRewardRequest(requestId); }
   /// Calls `onResult` if the placement is the rewarded video, or `onOfferwallResult` if it's the offerwall.
-  void NotifyResult(const std::string& placement, bool success);
+  void NotifyResult(const std::string& placement, bool wasShown);
 
   const std::shared_ptr<OfferwallNetwork> network;
   const std::string userId;
@@ -94,9 +94,9 @@ class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
   void LoadNextAd();
   /// Loads another ad after a delay. `failedAd` is the ad that couldn't be loaded.
   Task<> RetryLoading(AdPtr failedAd);
-  void HandleShowResult(const InterstitialNetwork::Unit& ad, bool success);
-  void OnWatched(InterstitialNetwork::Unit& ad) override { HandleShowResult(ad, /*success=*/true); }
-  void OnClosed(InterstitialNetwork::Unit& ad) override { HandleShowResult(ad, /*success=*/false); }
+  void HandleShowResult(const InterstitialNetwork::Unit& ad, bool wasWatched);
+  void OnWatched(InterstitialNetwork::Unit& ad) override { HandleShowResult(ad, /*wasWatched=*/true); }
+  void OnClosed(InterstitialNetwork::Unit& ad) override { HandleShowResult(ad, /*wasWatched=*/false); }
   void OnShowFailed(InterstitialNetwork::Unit& ad) override;
   void OnLoadFailed(InterstitialNetwork::Unit& ad) override;
 

@@ -17,7 +17,7 @@ constexpr const char* QueueFile = "anl.dat";
 /// Larger files are ignored: reading them would take too long.
 constexpr std::size_t MaxQueueFileBytes = 100000;
 
-/// Limit for the analytics in one request, in UTF-16 code units.
+/// Maximum length of the analytics data in a request, in UTF-16 code units.
 constexpr std::size_t MaxRequestLength = 10000;
 // Start and end of the JSON text in a request. The records are the elements of the list.
 constexpr std::string_view ListStart = R"({"list":[)", ListEnd = "]}";
@@ -61,7 +61,8 @@ std::string JoinWithSemicolons(const std::vector<std::string>& values) {
 
 }  // namespace
 
-/// Reads the stored records, then starts the attribution service, push messages and the social login.
+/// Reads the analytics records that the server hasn't received yet. Then starts the attribution service, push
+/// messages and the social login.
 AnalyticsService::AnalyticsService(Scheduler& scheduler, const LocalFileStore& files,
                                    const RecordTypes& types, const ExternalServices& externalServices,
                                    const ServiceSettings& settings, const std::string& applicationId,
@@ -228,17 +229,16 @@ void AnalyticsService::ParseLink(const std::string& link) {
 void AnalyticsService::InitPushMessaging() {
   crashData.SetPushState(PushState::Initializing);
   const auto started = externalServices.pushMessaging->CheckAvailability(
-      [this](const std::string& status) { HandlePushAvailability(status); });
+      [this](const std::string& availability) { StartPushMessagesIfAvailable(availability); });
   if (!started) crashData.SetPushState(PushState::ErrorPrefix + started.error().message);
 }
 
-/// Starts receiving push messages if the device supports them. Crash reports contain the state of the
-/// registration.
-void AnalyticsService::HandlePushAvailability(const std::string& status) {
+/// Crash reports contain the state of the registration for push messages.
+void AnalyticsService::StartPushMessagesIfAvailable(const std::string& availability) {
   crashData.SetPushState(PushState::Checked);
-  if (status != PushMessaging::Available) {
-    crashData.SetPushState(PushState::UnavailablePrefix + status);
-    return Log::Error("Push messages aren't available on this device: " + status);
+  if (availability != PushMessaging::Available) {
+    crashData.SetPushState(PushState::UnavailablePrefix + availability);
+    return Log::Error("Push messages aren't available on this device: " + availability);
   }
   const auto onRegistered = [this] {
     crashData.SetPushState(PushState::TokenReceived);
@@ -271,7 +271,7 @@ void AnalyticsService::InitSocialLogin(const std::string& applicationId) {
 }
 
 void AnalyticsService::FetchDeferredDeepLink() {
-  externalServices.socialLogin->ActivateApp();
+  externalServices.socialLogin->ReportAppActivated();
   externalServices.socialLogin->FetchDeferredDeepLink(
       [this](const std::optional<std::string>& link) { ParseLink(link.value_or("")); });
 }

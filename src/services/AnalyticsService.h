@@ -38,6 +38,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   void SetContext(int episodeId, int chapterId, std::optional<ChoiceMetrics> choiceMetrics);
 
   void SendMetric(const std::string& key, std::vector<std::string> values);
+  /// Reports a finished download.
   void SendAssetDownload(int assetCount, int durationMs);
   void SendReview(int stars);
   /// Called when an ad has ended within three seconds. Does nothing, because short ads aren't reported.
@@ -72,7 +73,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   void SendEvent(const std::string& name, const std::map<std::string, std::string>& parameters);
 
   void InitPushMessaging();
-  void HandlePushAvailability(const std::string& status);
+  void StartPushMessagesIfAvailable(const std::string& availability);
   void SubscribeToPushTopic();
 
   void InitSocialLogin(const std::string& applicationId);

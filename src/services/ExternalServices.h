@@ -76,7 +76,8 @@ class SocialLogin {
   virtual ~SocialLogin() = default;
   virtual bool IsInitialized() const { return false; }
   virtual void Initialize(const std::string& /*applicationId*/, std::function<void()> /*onFinished*/) {}
-  virtual void ActivateApp() {}
+  /// Tells the service that the player has opened the game.
+  virtual void ReportAppActivated() {}
   virtual void FetchDeferredDeepLink(std::function<void(std::optional<std::string> link)> /*onFetched*/) {}
 };
 

@@ -22,8 +22,8 @@ class PlayerIdentity {
   /// The name and the password of the player's account.
   const std::string uuid, guid;
 
-  /// Stores the ids if they aren't stored yet. If it returns false, they couldn't be stored, and no account
-  /// should be created: it would be lost when the program ends.
+  /// Stores the ids if they aren't stored yet. Returns false if that fails. No account should be created
+  /// then: it would be lost when the program ends.
   bool Store();
 
   using SignInCallback = std::function<void(std::optional<std::string> playerId)>;

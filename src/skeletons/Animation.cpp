@@ -14,10 +14,11 @@ void ApplyChannels(const std::vector<Channel<Part>>& channels, float time, std::
   }
 }
 
-void ApplyAttachment(const AttachmentChannel& channel, float time, const Outfit& outfit, SlotPose& slot) {
+void ApplyAttachment(const AttachmentChannel& channel, float time, const SkinAttachments& skinAttachments,
+                     SlotPose& slot) {
   if (time < channel.keys.front().time) return;
   const int attachment = channel.keys[FindKey(channel.keys, time)].attachment;
-  slot.attachment = attachment < 0 ? nullptr : outfit[channel.slot][attachment];
+  slot.attachment = attachment < 0 ? nullptr : skinAttachments[channel.slot][attachment];
   slot.deform.clear();
 }
 
@@ -49,12 +50,12 @@ void ApplyDrawOrder(const std::vector<DrawOrder>& drawOrders, float time, Pose& 
 
 }  // namespace
 
-void Animation::Apply(float time, const Outfit& outfit, Pose& pose) const {
+void Animation::Apply(float time, const SkinAttachments& skinAttachments, Pose& pose) const {
   ApplyChannels(bones, time, pose.bones);
   ApplyChannels(slots, time, pose.slots);
   ApplyChannels(constraints, time, pose.constraints);
   for (const AttachmentChannel& channel : attachments)
-    ApplyAttachment(channel, time, outfit, pose.slots[channel.slot]);
+    ApplyAttachment(channel, time, skinAttachments, pose.slots[channel.slot]);
   // Apply deforms after attachments: they only affect the attachment that the slot shows at this time.
   for (const DeformChannel& channel : deforms) ApplyDeform(channel, time, pose.slots[channel.slot]);
   ApplyDrawOrder(drawOrders, time, pose);

@@ -8,9 +8,9 @@
 
 namespace Plotvane::Skeletons {
 
-/// The attachments that the current skin provides for each slot. `outfit[slot][i]` is the attachment with the
-/// name `Slot::attachments[i]`, or null if the skin has none of that name.
-using Outfit = std::vector<std::vector<const Attachment*>>;
+/// The attachments that the current skin provides for each slot. `skinAttachments[slot][i]` has the name
+/// `Slot::attachments[i]`. It is null if the skin has no attachment of that name.
+using SkinAttachments = std::vector<std::vector<const Attachment*>>;
 
 /// A timeline that animates one property of a bone, slot or constraint, such as the rotation of a bone. The
 /// keys hold absolute values, not offsets from the setup pose.
@@ -68,7 +68,7 @@ struct Animation {
 
   /// Writes the values of all timelines at `time` into the pose. Timelines whose first key is later than
   /// `time` have no effect.
-  void Apply(float time, const Outfit& outfit, Pose& pose) const;
+  void Apply(float time, const SkinAttachments& skinAttachments, Pose& pose) const;
 };
 
 }  // namespace Plotvane::Skeletons

@@ -16,7 +16,7 @@ struct Page {
   bool isPremultiplied = false;
   FilterMode filter = FilterMode::Bilinear;
   WrapMode wrap = WrapMode::Clamp;
-  /// Whether the texture needs mipmaps: smaller versions for characters that are drawn small.
+  /// Whether to generate mipmaps for the texture.
   bool hasMipmaps = false;
   TexturePtr texture;
 };
@@ -38,7 +38,7 @@ struct Shape {
   std::vector<std::uint16_t> influenceCounts;
   std::vector<std::uint16_t> triangles;
 
-  std::size_t PointCount() const {
+  std::size_t VertexCount() const {
     return influenceCounts.empty() ? influences.size() : influenceCounts.size();
   }
 };

@@ -13,8 +13,7 @@ Affine ScaleWithoutRotation(const Affine& parent) {
   const float along = Length(AxisX(parent));
   if (along == 0) return {0, 0, 0, Length(AxisY(parent)), 0, 0};
   const float across = std::abs(Determinant(parent)) / along;
-  // For the unit vector x and a perpendicular unit vector y, the matrix is along * x * x^T + across * y *
-  // y^T.
+  // The matrix is along * x * x^T + across * y * y^T, with perpendicular unit vectors x and y.
   const Vec2 x = AxisX(parent) * (1 / along);
   const float shear = (along - across) * x.x * x.y;
   return {along * x.x * x.x + across * x.y * x.y, shear, shear, along * x.y * x.y + across * x.x * x.x, 0, 0};

@@ -17,15 +17,14 @@ class Clipper {
   void Clear() { pieces.clear(); }
   bool IsActive() const { return !pieces.empty(); }
 
-  /// Clips triangles to the polygon. The parts that lie inside are convex polygons: calls `add(corners)` for
-  /// each of them.
-  void Clip(std::span<const Vertex> vertices, std::span<const std::uint16_t> triangles, auto&& add) {
-    for (std::size_t i = 0; i + 2 < triangles.size(); i += 3) {
-      const Vertex triangle[] = {vertices[triangles[i]], vertices[triangles[i + 1]],
-                                 vertices[triangles[i + 2]]};
+  /// Clips triangles to the polygon. Calls `addConvexPolygon(corners)` for each part that lies inside.
+  void Clip(std::span<const Vertex> vertices, std::span<const std::uint16_t> indices,
+            auto&& addConvexPolygon) {
+    for (std::size_t i = 0; i + 2 < indices.size(); i += 3) {
+      const Vertex triangle[] = {vertices[indices[i]], vertices[indices[i + 1]], vertices[indices[i + 2]]};
       for (const ConvexPiece& convexPiece : pieces) {
         ClipTriangle(triangle, convexPiece);
-        if (corners.size() >= 3) add(std::span<const Vertex>(corners));
+        if (corners.size() >= 3) addConvexPolygon(std::span<const Vertex>(corners));
       }
     }
   }

@@ -50,7 +50,7 @@ struct Skin {
   struct Entry {
     int slot = 0;
     /// Index in `Slot::attachments`.
-    int name = 0;
+    int nameIndex = 0;
     AttachmentPtr attachment;
   };
   std::string name;
@@ -106,7 +106,7 @@ struct UpdateStep {
   int index = 0;
 };
 
-/// The content of a skeleton file. Immutable after `Finish`, so that several skeletons can share it.
+/// The content of a skeleton file. Immutable after `FinishLoading`, so that several skeletons can share it.
 struct Model {
   std::vector<Bone> bones;
   /// In draw order, from back to front.
@@ -117,7 +117,7 @@ struct Model {
   std::vector<Constraint> constraints;
   std::vector<Animation> animations;
 
-  /// The steps of `Skeleton::Update`, computed by `Finish`.
+  /// The steps of `Skeleton::Update`, computed by `FinishLoading`.
   std::vector<UpdateStep> updateSteps;
 
   // Functions that find a part by its name. They return its index, or -1 if the name is unknown.
@@ -131,7 +131,7 @@ struct Model {
   /// Validates the model and computes `updateSteps`. Must be called once, after all other members have been
   /// set. Returns an empty string on success, otherwise an error message. `Skeleton` relies on this
   /// validation and doesn't check indices.
-  ErrorMessage Finish();
+  ErrorMessage FinishLoading();
 };
 using ModelPtr = std::shared_ptr<const Model>;
 

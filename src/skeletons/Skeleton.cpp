@@ -18,20 +18,19 @@ Skeleton::Skeleton(ModelPtr newModel) : model(std::move(newModel)), rig(*model) 
 }
 
 void Skeleton::SetSkin(int skin) {
-  SetOutfitFromSkin(skin);
+  SetSkinAttachments(skin);
   ActivateBonesAndConstraints(skin);
 }
 
-// Looks up the skin's attachment for each name in `Slot::attachments`.
-void Skeleton::SetOutfitFromSkin(int skin) {
-  outfit.resize(model->slots.size());
-  for (std::size_t i = 0; i < outfit.size(); ++i)
-    outfit[i].assign(model->slots[i].attachments.size(), nullptr);
+void Skeleton::SetSkinAttachments(int skin) {
+  skinAttachments.resize(model->slots.size());
+  for (std::size_t i = 0; i < skinAttachments.size(); ++i)
+    skinAttachments[i].assign(model->slots[i].attachments.size(), nullptr);
   if (model->skins.empty()) return;
   // The attachments of the selected skin override those of the default skin.
   for (const int skinIndex : {DefaultSkin, skin}) {
     for (const Skin::Entry& entry : model->skins[skinIndex].entries)
-      outfit[entry.slot][entry.name] = entry.attachment.get();
+      skinAttachments[entry.slot][entry.nameIndex] = entry.attachment.get();
   }
 }
 
@@ -68,7 +67,7 @@ void Skeleton::ResetSlots() {
   for (std::size_t i = 0; i < pose.slots.size(); ++i) {
     const Slot& slot = model->slots[i];
     pose.slots[i] = slot.setup;
-    if (slot.setupAttachment >= 0) pose.slots[i].attachment = outfit[i][slot.setupAttachment];
+    if (slot.setupAttachment >= 0) pose.slots[i].attachment = skinAttachments[i][slot.setupAttachment];
   }
   pose.drawOrder = nullptr;
 }

@@ -9,7 +9,7 @@ namespace Plotvane::Skeletons {
 /// One instance of a model, with its own pose and skin. To show an animation:
 ///
 ///   skeleton.ResetPose();
-///   animation.Apply(time, skeleton.GetOutfit(), skeleton.pose);
+///   animation.Apply(time, skeleton.GetSkinAttachments(), skeleton.pose);
 ///   skeleton.Update();
 class Skeleton {
  public:
@@ -21,10 +21,10 @@ class Skeleton {
   /// Callers may change the pose. Changes take effect on the next `Update`.
   Pose pose;
 
-  /// Selects one of the model's skins. The default skin provides the attachments that it lacks. Slots
+  /// Selects one of the model's skins. Attachments that the skin lacks come from the default skin. Slots
   /// continue to show their current attachments until `ResetSlots`.
   void SetSkin(int skin);
-  const Outfit& GetOutfit() const { return outfit; }
+  const SkinAttachments& GetSkinAttachments() const { return skinAttachments; }
 
   /// Returns to the setup pose.
   void ResetPose();
@@ -40,14 +40,14 @@ class Skeleton {
   bool IsBoneActive(int bone) const { return activeBones[bone]; }
 
  private:
-  void SetOutfitFromSkin(int skin);
+  void SetSkinAttachments(int skin);
   /// Determines which bones and constraints are active with this skin.
   void ActivateBonesAndConstraints(int skin);
   /// Activates a bone and its ancestors.
   void ActivateBone(int bone);
 
   ModelPtr model;
-  Outfit outfit;
+  SkinAttachments skinAttachments;
   std::vector<char> activeBones, activeConstraints;
   Rig rig;
 };

@@ -11,7 +11,7 @@ namespace {
 /// The vertex indices have 16 bits, so they can't refer to more vertices.
 constexpr std::size_t MaxVerticesPerBatch = 65'536;
 
-/// Returns the blend factors of a blend mode, for premultiplied alpha: that is what the shader outputs.
+/// Returns the blend factors of a blend mode. The shader outputs premultiplied alpha.
 BlendState BlendStateOf(BlendMode mode) {
   switch (mode) {
     case BlendMode::Additive:
@@ -109,10 +109,12 @@ void SkeletonMesh::ComputeSlotVertices(const Skeleton& skeleton, const SlotPose&
   // The shader expects the dark color in `extra`.
   const Vec4 darkColor{pose.darkR, pose.darkG, pose.darkB, 0};
   slotVertices.clear();
+  std::size_t vertexIndex = 0;
   TransformPoints(*attachment.shape, pose.deform, skeleton.BoneTransforms(), [&](Vec2 point) {
-    const Vec2 uv = attachment.uvs[slotVertices.size()];
+    const Vec2 uv = attachment.uvs[vertexIndex];
     slotVertices.push_back(
         {.position = transform.Apply(point), .uv = uv, .color = color, .extra = darkColor});
+    ++vertexIndex;
   });
 }
 

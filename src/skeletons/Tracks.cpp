@@ -59,20 +59,21 @@ void Tracks::Advance(float seconds, Skeleton& skeleton) {
   skeleton.ResetPose();
   for (auto& [number, entry] : tracks) {
     AdvanceEntry(entry, seconds);
-    Apply(entry, skeleton.GetOutfit(), skeleton.pose, /*crossfadeDepth=*/0);
+    Apply(entry, skeleton.GetSkinAttachments(), skeleton.pose, /*recursionDepth=*/0);
   }
   skeleton.Update();
 }
 
 // During a crossfade, both animations are applied to the pose of the lower tracks, and the results are
 // blended. The previous animation may itself still be fading in.
-void Tracks::Apply(const TrackEntry& entry, const Outfit& outfit, Pose& pose, std::size_t crossfadeDepth) {
-  if (!entry.previous) return entry.animation->Apply(AnimationTime(entry), outfit, pose);
-  if (mixPoses.size() <= crossfadeDepth) mixPoses.emplace_back();
-  Pose& target = mixPoses[crossfadeDepth];
+void Tracks::Apply(const TrackEntry& entry, const SkinAttachments& skinAttachments, Pose& pose,
+                   std::size_t recursionDepth) {
+  if (!entry.previous) return entry.animation->Apply(AnimationTime(entry), skinAttachments, pose);
+  if (mixPoses.size() <= recursionDepth) mixPoses.emplace_back();
+  Pose& target = mixPoses[recursionDepth];
   target = pose;
-  entry.animation->Apply(AnimationTime(entry), outfit, target);
-  Apply(*entry.previous, outfit, pose, crossfadeDepth + 1);
+  entry.animation->Apply(AnimationTime(entry), skinAttachments, target);
+  Apply(*entry.previous, skinAttachments, pose, recursionDepth + 1);
   Blend(pose, target, entry.mixTime / entry.mixDuration);
 }
 

@@ -44,13 +44,14 @@ class Tracks {
   void Advance(float seconds, Skeleton& skeleton);
 
  private:
-  /// Applies an animation of a track to the pose. `crossfadeDepth`: the number of newer animations on the
+  /// Applies an animation of a track to the pose. `recursionDepth`: the number of newer animations on the
   /// same track that are still fading in.
-  void Apply(const TrackEntry& entry, const Outfit& outfit, Pose& pose, std::size_t crossfadeDepth);
+  void Apply(const TrackEntry& entry, const SkinAttachments& skinAttachments, Pose& pose,
+             std::size_t recursionDepth);
 
   /// The current animation of each track, by track number. Lower tracks are applied first.
   std::map<int, TrackEntry> tracks;
-  /// Buffers for `Apply`, one for each `crossfadeDepth`; reused to avoid allocations in every frame.
+  /// Buffers for `Apply`, one for each `recursionDepth`; reused to avoid allocations in every frame.
   std::deque<Pose> mixPoses;
 };
 

@@ -6,11 +6,11 @@
 
 namespace Plotvane::Skeletons {
 
-/// Computes the vertex positions of a shape (skinning) and calls `add(position)` for each of them. `deform`:
-/// an offset for each influence; ignored if it has a different size. `transforms`: the transform of each bone
-/// from bone space.
+/// Computes the vertex positions of a shape (skinning) and calls `addPosition(position)` for each of them.
+/// `deform`: an offset for each influence; ignored if it has a different size. `transforms`: the transform of
+/// each bone from bone space.
 void TransformPoints(const Shape& shape, std::span<const Vec2> deform, std::span<const Affine> transforms,
-                     auto&& add) {
+                     auto&& addPosition) {
   const std::span<const Influence> influences = shape.influences;
   const bool isDeformed = deform.size() == influences.size();
   // Returns the position that the vertex would have if only this influence moved it.
@@ -22,7 +22,7 @@ void TransformPoints(const Shape& shape, std::span<const Vec2> deform, std::span
 
   const bool hasOneBonePerVertex = shape.influenceCounts.empty();
   if (hasOneBonePerVertex) {
-    for (std::size_t i = 0; i < influences.size(); ++i) add(transform(i));
+    for (std::size_t i = 0; i < influences.size(); ++i) addPosition(transform(i));
     return;
   }
   std::size_t next = 0;
@@ -31,7 +31,7 @@ void TransformPoints(const Shape& shape, std::span<const Vec2> deform, std::span
     Vec2 position;
     for (const std::size_t end = next + count; next < end; ++next)
       position = position + transform(next) * influences[next].weight;
-    add(position);
+    addPosition(position);
   }
 }
 

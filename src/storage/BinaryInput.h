@@ -30,11 +30,10 @@ class BinaryInput {
     return number;
   }
 
-  /// Reads the number of elements that follow. `elementsForError`: what they are called in the error message,
-  /// such as "types".
-  std::size_t ReadCount(const char* elementsForError) {
+  /// Reads the number of elements that follow. `elementName`: for the error message, for example "types".
+  std::size_t ReadCount(const char* elementName) {
     const auto count = ReadOptionalCount();
-    if (!count) throw CorruptDataError(std::string("negative number of ") + elementsForError);
+    if (!count) throw CorruptDataError(std::string("negative number of ") + elementName);
     return *count;
   }
 

@@ -142,7 +142,7 @@ class BodyReader {
 
   void ReadStringPool() {
     const std::size_t count = input.ReadCount("pooled texts");
-    ReserveMemory(count * sizeof(std::string));
+    ChargeMemoryBudget(count * sizeof(std::string));
     stringPool.resize(count);
     for (std::string& text : stringPool) text = input.ReadString();
   }
@@ -223,7 +223,7 @@ class BodyReader {
   Outcome StoreString(const std::string& text, const ValueType* type, void* destination) {
     if (!type) return {};
     if (type->kind == Kind::Text) {
-      ReserveMemory(text.size());
+      ChargeMemoryBudget(text.size());
       *static_cast<std::string*>(destination) = text;
     } else if (type->kind == Kind::Enum) {
       return StoreInt(ParseEnum(*type, text), type, destination);
@@ -250,7 +250,7 @@ class BodyReader {
 
   /// Creates and reads a record, and makes `destination` point to it if it is a pointer.
   Outcome ReadNewRecord(const StoredType& stored, const ValueType* type, void* destination) {
-    ReserveMemory(stored.type->size);
+    ChargeMemoryBudget(stored.type->size);
     const std::shared_ptr<void> record = stored.type->create();
     ReadMembers(stored, record.get());
     if (!type) return {};
@@ -286,7 +286,7 @@ class BodyReader {
     }
     type->clear(destination);
     for (std::size_t i = 0; i < *count; ++i) {
-      ReserveMemory(type->element->size);
+      ChargeMemoryBudget(type->element->size);
       const Outcome outcome = ReadValue(type->element, type->append(destination));
       ReportWrongType(outcome, *type->element, " in list");
     }
@@ -317,7 +317,7 @@ class BodyReader {
   /// Entries are skipped if the key or the value has the wrong type, or if the key is null or already in the
   /// map.
   void ReadMapEntry(const ValueType& mapType, void* map) {
-    ReserveMemory(mapType.key->size + mapType.element->size);
+    ChargeMemoryBudget(mapType.key->size + mapType.element->size);
     Outcome value;
     const auto readKeyAndValue = [&](void* keyTarget, void* valueTarget) {
       const Outcome key = ReadValue(mapType.key, keyTarget);
@@ -360,7 +360,7 @@ class BodyReader {
       case Tag::PooledString: {
         const std::string& text = ReadPooledString();
         destination.value = text;
-        ReserveMemory(text.size());
+        ChargeMemoryBudget(text.size());
         return {};
       }
       case Tag::List: {
@@ -384,7 +384,7 @@ class BodyReader {
     for (const std::string& name : stored.memberNames) {
       const bool isRepeated = std::ranges::count(map, AnyValue{name}, &AnyValue::MapEntry::key) > 0;
       if (isRepeated) throw CorruptDataError("repeated member " + name);
-      ReserveMemory(sizeof(AnyValue) + name.size());
+      ChargeMemoryBudget(sizeof(AnyValue) + name.size());
       map.push_back({{name}, ReadAnyElement()});
     }
   }
@@ -399,7 +399,7 @@ class BodyReader {
   }
 
   AnyValue ReadAnyElement() {
-    ReserveMemory(sizeof(AnyValue));
+    ChargeMemoryBudget(sizeof(AnyValue));
     AnyValue element;
     ReadValue(&ValueTypeOf<AnyValue>(), &element);
     return element;
@@ -408,7 +408,7 @@ class BodyReader {
   // --- Limits and messages
 
   /// Throws if the file needs more memory than allowed. A small compressed file can expand to any size.
-  void ReserveMemory(std::size_t size) {
+  void ChargeMemoryBudget(std::size_t size) {
     if (size > memoryLeft) throw CorruptDataError("too much data");
     memoryLeft -= size;
   }

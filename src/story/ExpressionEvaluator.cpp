@@ -1,6 +1,7 @@
 #include "story/ExpressionEvaluator.h"
 
 #include <algorithm>
+#include <optional>
 
 #include <hb.h>
 
@@ -14,10 +15,9 @@ namespace {
 /// Far longer than the expressions of real stories. Evaluation time is quadratic in the length, and the depth
 /// of recursion is proportional to it.
 constexpr std::size_t MaxExpressionBytes = 16'000;
-/// A loop in a story can double a value in each iteration. Without a limit, it would exhaust memory.
+/// Without a limit, a loop that doubles the length of a string in each iteration would exhaust memory.
 constexpr std::size_t MaxValueBytes = 64'000;
-/// Length of `||`, `&&`, `==`, `!=`, `..`, `++` and `--`.
-constexpr std::size_t OperatorLength = 2;
+constexpr std::string_view ConcatenationOperator = "..";
 
 bool IsWithinLengthLimit(std::string_view expression) {
   if (expression.size() <= MaxExpressionBytes) return true;
@@ -55,24 +55,30 @@ void ReplaceAll(std::string& text, std::string_view from, std::string_view to) {
   }
 }
 
-/// Returns the position of the first concatenation operator `..` outside of quotes, or npos.
+/// Returns the position of the first concatenation operator outside of quotes, or npos.
 std::size_t FindConcatenation(std::string_view text) {
   bool isQuoted = false;
   for (std::size_t i = 0; i < text.size(); ++i) {
     const bool isEscaped = i > 0 && text[i - 1] == '\\';
     if (text[i] == '"' && !isEscaped) isQuoted = !isQuoted;
-    if (!isQuoted && text.substr(i, 2) == "..") return i;
+    if (!isQuoted && text.substr(i).starts_with(ConcatenationOperator)) return i;
   }
   return text.npos;
 }
 
-/// Whether an operator was found and isn't at the start of the text, where it would have no left operand.
-/// `position`: the result of `find`, which can be npos.
-bool IsBinaryOperator(std::size_t position) {
-  return position != std::string_view::npos && position > 0;
+struct Operands {
+  std::string_view left, right;
+};
+
+/// Splits a text at the first occurrence of an operator. Returns nothing if the text doesn't contain the
+/// operator or starts with it.
+std::optional<Operands> SplitAtOperator(std::string_view text, std::string_view operatorSymbol) {
+  const std::size_t position = text.find(operatorSymbol);
+  if (position == text.npos || position == 0) return std::nullopt;
+  return Operands{text.substr(0, position), text.substr(position + operatorSymbol.size())};
 }
 
-/// Cuts a value to `MaxValueBytes`.
+/// Truncates a value to `MaxValueBytes`.
 std::string TruncateValue(std::string value) {
   Log::Warning("The value of a story variable is too long and was cut to " + std::to_string(MaxValueBytes) +
                " bytes");
@@ -108,29 +114,25 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   if (hasParentheses && !hasQuotes) return EvaluateArithmeticCondition(text);
 
   // `||` has a lower precedence than `&&`, so the text is split there first.
-  const std::size_t orPosition = text.find("||");
-  if (IsBinaryOperator(orPosition)) {
-    return EvaluateCondition(text.substr(0, orPosition)) ||
-           EvaluateCondition(text.substr(orPosition + OperatorLength));
-  }
-  const std::size_t andPosition = text.find("&&");
-  if (IsBinaryOperator(andPosition)) {
-    return EvaluateCondition(text.substr(0, andPosition)) &&
-           EvaluateCondition(text.substr(andPosition + OperatorLength));
-  }
+  if (const auto operands = SplitAtOperator(text, "||"))
+    return EvaluateCondition(operands->left) || EvaluateCondition(operands->right);
+  if (const auto operands = SplitAtOperator(text, "&&"))
+    return EvaluateCondition(operands->left) && EvaluateCondition(operands->right);
   return EvaluateComparison(text);
 }
 
 // Evaluates `a == b`, `a != b`, or a condition without these operators. The first operator splits the text.
 bool ExpressionEvaluator::EvaluateComparison(std::string_view text) const {
-  const std::size_t equalPosition = text.find("=="), unequalPosition = text.find("!=");
-  const bool isComparison = IsBinaryOperator(equalPosition) || IsBinaryOperator(unequalPosition);
-  if (!isComparison) return EvaluateArithmeticCondition(text);
+  const bool hasEquality = SplitAtOperator(text, "==").has_value();
+  const bool hasInequality = SplitAtOperator(text, "!=").has_value();
+  if (!hasEquality && !hasInequality) return EvaluateArithmeticCondition(text);
 
-  const bool isInequality = !IsBinaryOperator(equalPosition) || unequalPosition < equalPosition;
+  const std::size_t equalPosition = text.find("=="), unequalPosition = text.find("!=");
+  const bool isInequality = !hasEquality || unequalPosition < equalPosition;
   const std::size_t position = isInequality ? unequalPosition : equalPosition;
+  constexpr std::size_t operatorLength = 2;
   const std::string left = EvaluateString(text.substr(0, position));
-  const std::string right = EvaluateString(text.substr(position + OperatorLength));
+  const std::string right = EvaluateString(text.substr(position + operatorLength));
   return isInequality ? !AreEqual(left, right) : AreEqual(left, right);
 }
 
@@ -155,7 +157,7 @@ std::string ExpressionEvaluator::EvaluateString(std::string_view text) const {
     if (value.size() > MaxValueBytes) return TruncateValue(std::move(value));
     const bool isLastOperand = operatorPosition == text.npos;
     if (isLastOperand) return value;
-    text.remove_prefix(operatorPosition + OperatorLength);
+    text.remove_prefix(operatorPosition + ConcatenationOperator.size());
   }
 }
 
@@ -203,19 +205,18 @@ int ExpressionEvaluator::GetInt(std::string_view name) const {
 // Runs an assignment: `name = value`, `name++` or `name--`. Returns false if the text is something else.
 bool ExpressionEvaluator::Execute(std::string_view text) {
   if (!IsWithinLengthLimit(text)) return false;
-  const std::size_t equalSign = text.find('=');
-  const bool isAssignment = IsBinaryOperator(equalSign);
-  if (isAssignment) {
-    const std::string_view name = Trimmed(text.substr(0, equalSign));
+  if (const auto assignment = SplitAtOperator(text, "=")) {
+    const std::string_view name = Trimmed(assignment->left);
     if (name.empty()) return false;
-    variables[std::string(name)] = EvaluateString(text.substr(equalSign + 1));
+    variables[std::string(name)] = EvaluateString(assignment->right);
     return true;
   }
 
   text = Trimmed(text);
-  if (text.ends_with("++")) return AddToVariable(text.substr(0, text.size() - OperatorLength), 1);
-  if (text.ends_with("--")) return AddToVariable(text.substr(0, text.size() - OperatorLength), -1);
-  return false;
+  const bool isIncrement = text.ends_with("++"), isDecrement = text.ends_with("--");
+  if (!isIncrement && !isDecrement) return false;
+  text.remove_suffix(2);
+  return AddToVariable(text, isIncrement ? 1 : -1);
 }
 
 // Returns false if the name is empty.

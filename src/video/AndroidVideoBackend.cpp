@@ -149,12 +149,12 @@ void AndroidVideoBackend::Update(double) {
     if (IsPlayerReady()) RequestBlitTexture();
     return;
   }
-  if (!texture) WrapBlitTexture();
+  if (!texture) ImportBlitTexture();
   // Render events are handled in order, so the GL texture exists when this one arrives.
   device.IssueRenderEvent(&BlitTexture::OnRenderUpdate, eventId);
 }
 
-void AndroidVideoBackend::WrapBlitTexture() {
+void AndroidVideoBackend::ImportBlitTexture() {
   const int glName = blitTexture->glName;
   const bool isCreated = glName >= 1;
   if (!isCreated) return;

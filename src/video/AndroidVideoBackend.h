@@ -38,12 +38,12 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   bool Open(const char* loadMethod, JavaValue video, bool loop);
   /// Calls a method of the Java player without arguments. Logs an error if it fails.
   void CallPlayer(const char* method);
-  /// Whether the Java player has become ready. Once it has, it isn't asked again.
+  /// Whether the Java player has become ready.
   bool IsPlayerReady();
   /// Asks the render thread to create the GL texture if the Java player already knows the size of the video.
   void RequestBlitTexture();
-  /// Does nothing until the render thread has created the GL texture.
-  void WrapBlitTexture();
+  /// Creates `texture` from the GL texture. Does nothing until the render thread has created the GL texture.
+  void ImportBlitTexture();
   void ReleaseJavaPlayer();
 
   AndroidDevice& device;
@@ -53,7 +53,7 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   std::shared_ptr<BlitTexture> blitTexture;
   /// Identifies `blitTexture` in render events.
   int eventId = -1;
-  /// Wraps the GL texture, so that it can be drawn. Null until the render thread has created the GL texture.
+  /// Gives access to the GL texture. Null until the render thread has created the GL texture.
   TexturePtr texture;
   /// The latest result of `IsPlayerReady`.
   bool isPlayerReady = false;

@@ -15,7 +15,8 @@ bool IsMp4(const std::string& path) {
 
 }  // namespace
 
-/// Opens a file. If its extension isn't ".mp4", copies it to a temporary ".mp4" file and opens that.
+/// Opens a file. If its extension isn't ".mp4", opens a temporary ".mp4" copy instead, because the decoder
+/// also uses the extension to detect the format.
 bool EngineVideoBackend::LoadLocal(const std::string& path, bool loop) {
   if (IsMp4(path)) {
     Open(path, loop);

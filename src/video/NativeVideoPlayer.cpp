@@ -43,14 +43,14 @@ bool NativeVideoPlayer::Load(const std::string& path, bool loop, std::function<v
 std::unique_ptr<NativeVideoPlayer::IBackend> NativeVideoPlayer::OpenBackend(const std::string& path,
                                                                             bool loop) {
   if (IsWebAddress(path)) {
-    auto newBackend = players.CreateBackend();
+    auto newBackend = manager.CreateBackend();
     if (newBackend->LoadUrl(path, loop)) return newBackend;
     LogUnsupported("LoadUrl", *newBackend);
     return nullptr;
   }
   std::error_code error;
   if (!std::filesystem::exists(path, error)) return nullptr;
-  auto newBackend = players.CreateBackend();
+  auto newBackend = manager.CreateBackend();
   if (newBackend->LoadLocal(path, loop)) return newBackend;
   return nullptr;
 }
@@ -60,18 +60,18 @@ bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()
   Release();
   isLooping = loop;
   if (!bytes.data()) return FailLoading(onLoad);
-  auto newBackend = players.CreateSelectedBackend();
+  auto newBackend = manager.CreateSelectedBackend();
   if (newBackend->LoadData(bytes, loop)) {
     StartLoading(std::move(newBackend), std::move(onLoad));
     return true;
   }
   LogUnsupported("LoadData", *newBackend);
   newBackend->Release();
-  return LoadFromTemporaryFile(bytes, loop, std::move(onLoad));
+  return LoadViaTemporaryFile(bytes, loop, std::move(onLoad));
 }
 
-bool NativeVideoPlayer::LoadFromTemporaryFile(ByteView bytes, bool loop, std::function<void()> onLoad) {
-  const std::filesystem::path& folder = players.dependencies.cacheFolder;
+bool NativeVideoPlayer::LoadViaTemporaryFile(ByteView bytes, bool loop, std::function<void()> onLoad) {
+  const std::filesystem::path& folder = manager.dependencies.cacheFolder;
   if (const auto file = StoreTemporaryClip(folder, bytes))
     return Load(file->native(), loop, std::move(onLoad));
   Log::Error("NativeVideoPlayer unable to copy a video to " + folder.native());
@@ -84,7 +84,7 @@ void NativeVideoPlayer::StartLoading(std::unique_ptr<IBackend> newBackend, std::
   ApplyVolume();
   isWaitingForFirstFrame = true;
   loadCallback = std::move(onLoad);
-  players.Add(*this);
+  manager.Add(*this);
 }
 
 void NativeVideoPlayer::Play() {
@@ -113,7 +113,7 @@ void NativeVideoPlayer::Release() {
   isPlayRequested = false;
   isWaitingForFirstFrame = false;
   texture.reset();
-  players.Remove(*this, std::move(backend));
+  manager.Remove(*this, std::move(backend));
   CallLoadCallback();
 }
 
@@ -123,7 +123,7 @@ void NativeVideoPlayer::SetVolume(float value) {
 }
 
 void NativeVideoPlayer::ApplyVolume() {
-  if (backend) backend->SetVolume(volume * players.GlobalVolume());
+  if (backend) backend->SetVolume(volume * manager.GlobalVolume());
 }
 
 void NativeVideoPlayer::CallLoadCallback() {

@@ -17,7 +17,7 @@ class NativeVideoPlayer {
  public:
   class IBackend;
 
-  explicit NativeVideoPlayer(VideoPlayers& players) : players(players) {}
+  explicit NativeVideoPlayer(VideoPlayers& manager) : manager(manager) {}
   /// Releases the video without calling `onLoad`.
   ~NativeVideoPlayer();
   NativeVideoPlayer(const NativeVideoPlayer&) = delete;
@@ -25,9 +25,8 @@ class NativeVideoPlayer {
 
   /// Loads a local file or a URL and releases the previous video. Returns false if the video can't be played.
   ///
-  /// `onLoad` is called once: when the first frame is available, or when there will be none, because loading
-  /// has failed or the video was released. If there is no first frame, `Texture` returns null. If the path is
-  /// empty, `onLoad` isn't called.
+  /// `onLoad` is called once: when the first frame is available, when loading fails or when the video is
+  /// released. Without a first frame, `Texture` returns null. If the path is empty, `onLoad` isn't called.
   bool Load(const std::string& path, bool loop, std::function<void()> onLoad);
   /// Like `Load`, for a video in memory.
   bool LoadData(ByteView bytes, bool loop, std::function<void()> onLoad);
@@ -57,13 +56,13 @@ class NativeVideoPlayer {
 
   /// Creates a backend and loads the video. Returns null if that fails.
   std::unique_ptr<IBackend> OpenBackend(const std::string& path, bool loop);
-  bool LoadFromTemporaryFile(ByteView bytes, bool loop, std::function<void()> onLoad);
+  bool LoadViaTemporaryFile(ByteView bytes, bool loop, std::function<void()> onLoad);
   void StartLoading(std::unique_ptr<IBackend> newBackend, std::function<void()> onLoad);
   void ApplyVolume();
   void CallLoadCallback();
   void Update(double seconds);
 
-  VideoPlayers& players;
+  VideoPlayers& manager;
   std::unique_ptr<IBackend> backend;
   TexturePtr texture;
   /// The `onLoad` of the current video. Empty after it was called.

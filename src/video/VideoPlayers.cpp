@@ -13,8 +13,8 @@ VideoPlayers::~VideoPlayers() {
   for (const PendingRelease& pending : pendingReleases) pending.backend->Release();
 }
 
-/// Initializes what all players share: selects the type of backend for this device. That is Android's player,
-/// libvlc or the application's own decoder.
+/// Selects the backend that all players use on this device: Android's player, libvlc or the application's own
+/// decoder.
 void VideoPlayers::StaticInit() {
   if (AndroidVideoBackend::IsAvailable(dependencies.android.get())) {
     Log::Info("NativeVideoPlayer: using Android implementation");

@@ -58,7 +58,7 @@ class VideoPlayers {
     int framesLeft = 3;
   };
 
-  /// Initializes what all players share: selects the type of backend for this device.
+  /// Selects the type of backend that all players use on this device.
   void StaticInit();
   /// Creates a backend of the selected type.
   Backend CreateSelectedBackend();

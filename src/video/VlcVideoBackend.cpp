@@ -29,7 +29,7 @@ bool VlcVideoBackend::CreatePlayer(const std::string& path, bool loop) {
   // Textures start with the bottom row of pixels, so the filter flips the frames.
   std::vector<const char*> options{"--no-xlib", "--no-video-title-show",
                                    "--video-filter=transform{type=vflip}"};
-  // VLC can't loop forever, so use a large number of repetitions.
+  // VLC can't loop forever. Any large number of repetitions will do.
   if (loop) options.push_back("--input-repeat=65545");
   instance = vlc->create(static_cast<int>(options.size()), options.data());
   if (!instance) return false;
@@ -128,7 +128,7 @@ void VlcVideoBackend::Update(double) {
   shownFrame = decodedFrame;
   frameLock.release();
   if (texture) {
-    texture->Update(shownFrame);
+    texture->ReplaceImage(shownFrame);
     return;
   }
   texture = graphics.CreateTexture(shownFrame, {.name = "video", .wrap = WrapMode::Clamp});

@@ -110,7 +110,7 @@ TEST_F(ChangedStoriesTest, PlaysLatestVersionOfNextChapterAndChargesOnce) {
   EXPECT_EQ(ShownText(), "The rope holds.") << "Earlier choices must still count";
 }
 
-TEST_F(ChangedStoriesTest, KeepsPositionInChangedChapter) {
+TEST_F(ChangedStoriesTest, KeepsProgressInChangedChapter) {
   StartCoveStory();
   PlayToChapterEnd();
   const int tickets = Tickets();
@@ -136,7 +136,7 @@ TEST_F(ChangedStoriesTest, KeepsPositionInChangedChapter) {
   EXPECT_EQ(Tickets(), tickets - 1);
 }
 
-TEST_F(ChangedStoriesTest, KeepsPositionsWhenSeasonsAreReordered) {
+TEST_F(ChangedStoriesTest, KeepsProgressWhenSeasonsAreReordered) {
   story.Replace("story.txt", "player Robin", "player 🇫🇮 Robin");
   const std::string all = story.Read(story.sources / "story.txt");
   const std::size_t firstSeason = all.find("episode 1");
@@ -360,7 +360,7 @@ TEST_F(ChangedStoriesTest, DelaysConnectionErrorUntilQuickTimeEventEnds) {
   TapOn("Of course");
   TapOn("ok");
   const auto isPlaying = [&] {
-    return !std::holds_alternative<std::monostate>(GetStage().quickTime->CurrentGame());
+    return !std::holds_alternative<std::monostate>(GetStage().quickTimeEvents->CurrentGame());
   };
   ASSERT_TRUE(RunUntil(isPlaying));
   ASSERT_TRUE(RunUntil([&] { return Find("ModalMessage") || !isPlaying(); }));

@@ -407,12 +407,12 @@ TEST_F(GameServiceTest, LoadsServerSaveIfLocalWritesFailed) {
     device.LogIn();
     device.AwaitSuccess(device.service.LoadGameProgress("episode-1"));
     device.scheduler.Step(0);
-    device.files.WaitUntilDone();
+    device.files.WaitForPendingOperations();
     // Simulate a full disk by discarding all later writes.
     const std::filesystem::path stored = data.path / "usrdata", snapshot = data.path / "snapshot";
     std::filesystem::copy(stored, snapshot, std::filesystem::copy_options::recursive);
     device.AwaitSuccess(device.service.SaveGameProgress(later));
-    device.files.WaitUntilDone();
+    device.files.WaitForPendingOperations();
     std::filesystem::remove_all(stored);
     std::filesystem::rename(snapshot, stored);
   }
@@ -502,7 +502,7 @@ TEST(GameServiceSavesTest, ConvertsSavesOfAllFormats) {
   EXPECT_EQ(load(1, R"({"episodeId": "e", "chapterId": "c", "commandId": "x"})").commandId, "x");
 }
 
-TEST(GameServiceSavesTest, FindsMovedChapters) {
+TEST(GameServiceSavesTest, FindsChapterOfSaveAfterChaptersWereInsertedOrRemoved) {
   OldStory story(AllTypes(), {"first", "second"});
   const TemporaryFolder data, otherData;
   DemoServer server({"--files", story.folder.path});
@@ -607,7 +607,7 @@ TEST_F(GameServiceTest, PaidChapterStaysUnlockedOnAllDevicesIfSaveUploadFails) {
   }
 }
 
-TEST_F(GameServiceTest, ResolvesPendingPaymentBeforeReward) {
+TEST_F(GameServiceTest, ResolvesPendingPaymentBeforeRequestingReward) {
   Device device(server, data);
   GameService& service = device.service;
   device.LogIn();

@@ -73,7 +73,7 @@ TEST_F(LocalSaveStoreTest, ReportsFailedWriteInNextTick) {
   std::filesystem::create_directories(folder.path / "usrdata/en/save.data/obstacle");
   MoveTo("1");
   saves.Save();
-  files.WaitUntilDone();
+  files.WaitForPendingOperations();
   EXPECT_EQ(failures, 0) << "The callback may only be called by `Tick`";
   WaitSeconds(0.5f);
   EXPECT_EQ(failures, 1);

@@ -37,7 +37,7 @@ class PurchasesTest : public AppTest {
   }
 };
 
-TEST_F(PurchasesTest, ChargesOnceForRepeatedTapsOnPremiumChoice) {
+TEST_F(PurchasesTest, ChargesOnceForRepeatedTapsOnPremiumOption) {
   BeginAt("1-1.offer", "points=0&tickets=2&rubies=25");
   ReadToSpyglassChoice();
   const auto choice = FindTapPosition(Spyglass);
@@ -58,7 +58,7 @@ TEST_F(PurchasesTest, ChargesOnceForRepeatedTapsOnPremiumChoice) {
   EXPECT_EQ(TextOf("rubyCount"), "18");
 }
 
-TEST_F(PurchasesTest, UnlocksPaidChoiceOnceServerIsReachable) {
+TEST_F(PurchasesTest, UnlocksPremiumOptionOnceServerIsReachable) {
   BeginAt("1-1.offer", "points=100&tickets=2&rubies=2");
   ReadToSpyglassChoice();
   BuyOption(Spyglass);
@@ -103,7 +103,7 @@ TEST_F(PurchasesTest, RetriesPaidChapterForFree) {
   EXPECT_THAT(server.PlayerBalances(), HasSubstr(" 0 tickets, 22 rubies"));
 }
 
-TEST_F(PurchasesTest, SeasonEndOffersRestartResetAndSeasonList) {
+TEST_F(PurchasesTest, SeasonEndDialogCanRestartChapterResetSeasonOrSelectAnother) {
   BeginAt("1-1.ebb", "points=0&tickets=2&rubies=0");
   PlayToChapterEnd();
   TapOn("continue");
@@ -210,7 +210,7 @@ TEST_F(PurchasesTest, ShowsPrizeAndCurrentBalancesAfterMinigame) {
   ASSERT_TRUE(RunUntil([&] { return app->GetService().LatestStatus().ticket == 5; }));
   WaitSeconds(0.2f);
   EXPECT_EQ(JackpotPoints(), "0") << "the prize must stay hidden until the reels stop";
-  for (int reel = 0; reel < 3; ++reel) Tap({360, 700}, 0.1f);
+  for (int reel = 0; reel < 3; ++reel) Tap({360, 700}, /*secondsAfterTap=*/0.1f);
   AdvanceSeconds(18);
   Tap({360, 700});
   TapOn("cancel");  // declines the ad

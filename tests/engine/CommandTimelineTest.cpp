@@ -74,7 +74,7 @@ TEST_F(CommandTimelineTest, LastInterpolationOfSegmentEndsWithProgressOne) {
   }
 }
 
-TEST_F(CommandTimelineTest, AppliesInterpolationsWithOrderAgainAtEndOfStep) {
+TEST_F(CommandTimelineTest, ReappliesInterpolationsByOrderNumberAtEndOfStep) {
   Lerp("second", 0, 1, 2);
   Lerp("first", 0, 1, 1);
   Event("event", 0.2f);
@@ -196,7 +196,7 @@ TEST_F(CommandTimelineTest, LoopsPartOfTimeline) {
   EXPECT_THAT(Fired(), ElementsAre("0.5", "1.0"));
 }
 
-TEST_F(CommandTimelineTest, FinishSpanAndSeekToEndRunRemainingEntries) {
+TEST_F(CommandTimelineTest, RunsRemainingEntriesWhenSkippingToEnd) {
   Event("a", 1);
   timeline.AddSegment();
   Event("b", 2);

@@ -85,7 +85,7 @@ struct EngineTest : testing::Test {
   }
 };
 
-TEST_F(EngineTest, PlaysStateAfterResourcesHaveLoaded) {
+TEST_F(EngineTest, StartsPlayingAfterResourcesHaveLoaded) {
   Play({State("one", {Make("a", 0), nullptr, Make("broken", 1), Make("marker", 1), Make("b", 1.5f)})});
   module->needsResource = true;
   bool ready = false;
@@ -130,7 +130,7 @@ TEST_F(EngineTest, SkipsStatesThatOnlyJumpToAnother) {
   EXPECT_THAT(module->TakeEvents(), IsEmpty()) << "it must not run during a pause";
 }
 
-TEST_F(EngineTest, UnregisteredModuleStaysAliveInStateThatOnlyJumps) {
+TEST_F(EngineTest, KeepsUnregisteredModuleAliveWhileTimelineRefersToIt) {
   Play({State("branch", {Make<Commands::Jump>("jump", 0)})});
   engine.Load({});
   engine.UnregisterModule(*module);

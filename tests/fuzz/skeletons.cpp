@@ -19,7 +19,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     for (const Animation& animation : (*model)->animations) {
       for (const float progress : {0.0F, 0.4F, 1.0F}) {
         skeleton.ResetPose();
-        animation.Apply(progress * animation.duration, skeleton.GetOutfit(), skeleton.pose);
+        animation.Apply(progress * animation.duration, skeleton.GetSkinAttachments(), skeleton.pose);
         skeleton.Update();
         mesh.Clear();
         mesh.Add(skeleton);

@@ -35,9 +35,9 @@ constexpr float Amplitude = 0.15f;
 constexpr int Wind = 120, Song = 240, OtherSong = 360, Bell = 960, Voice = 1500;
 
 template <class Kind>
-std::shared_ptr<Kind> MakeCommand(float startTime, const std::string& name = "", float fadeTime = 0) {
+std::shared_ptr<Kind> MakeCommand(float startSeconds, const std::string& name = "", float fadeTime = 0) {
   auto command = std::make_shared<Kind>();
-  command->startTime = startTime;
+  command->startTime = startSeconds;
   if constexpr (requires { command->name; }) command->name = name;
   if constexpr (requires { command->fadeTime; }) command->fadeTime = fadeTime;
   return command;
@@ -203,7 +203,7 @@ TEST_F(AudioTest, PlaysAndFadesSoundsOnTime) {
                                                           HasSubstr("damaged.ogg")));
 }
 
-TEST_F(AudioTest, SkippedBranchesStartOnlyLoopingSounds) {
+TEST_F(AudioTest, JumpStartsOnlyLoopingSoundsOfSkippedCommands) {
   const auto branch = MakeCommand<Commands::Condition>(0);
   branch->condition = "n == 1", branch->nextID = "left", branch->elseID = "right";
   const auto voice = MakeCommand<PlayVoice>(0, "voice.wav");
@@ -251,7 +251,7 @@ TEST_F(AudioTest, StopsLoopsThatNextStateDoesNotContinue) {
   ExpectNoClicks();
 }
 
-TEST_F(AudioTest, AppliesVolumePauseAndReset) {
+TEST_F(AudioTest, PlayingSoundsFollowVolumeSettingsPausesAndResets) {
   float reportedVolume = 0;
   audio->onMainVolumeChanged = [&](float volume) { reportedVolume = volume; };
   // The second voice doubles the amplitude of the first.

@@ -134,7 +134,7 @@ TEST_F(QuickTimeTest, RhythmGameRequiresWellTimedPresses) {
   rhythm->markX = 150;
   rhythm->frames = {"a.png", "b.png", "c.png"};
   rhythm->framePassColor.r = 0;
-  /// Distance between the mark and the first frame that has not passed or failed yet.
+  // Distance from the mark to the first picture frame that has neither passed nor failed.
   const auto nextDistance = [&] {
     for (const RhythmGame::PictureFrame& frame : CurrentGame<RhythmGame>().frames) {
       if (frame.outcome == Outcome::Pending) return frame.x - rhythm->markX;

@@ -223,7 +223,7 @@ std::string Describe(const Chapter& chapter) {
   return out.str();
 }
 
-/// Stands in for a clickable object in the scene: takes taps that no other module has handled.
+/// Simulates a clickable object in the scene, which handles the taps that no other module has handled.
 struct ClickableObject : Engine::Module, Engine::InputHandler {
   explicit ClickableObject(Engine& engine) : engine(engine) {
     effects.RegisterEffect<SetObjectClickable>(
@@ -231,7 +231,7 @@ struct ClickableObject : Engine::Module, Engine::InputHandler {
         [this](const SetObjectClickable& command) { target = command.nextID; });
   }
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
-    return effects.Apply(timeline, command, resources);
+    return effects.TryAddToTimeline(timeline, command, resources);
   }
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { target.reset(); }
   bool IsBlockingInput() override { return false; }

@@ -33,7 +33,7 @@ class LegacyNodesTest : public testing::Test, public SceneFixture {
   }
 };
 
-TEST_F(LegacyNodesTest, BreathNodeMovesOnlyPixelsWithNonzeroHeight) {
+TEST_F(LegacyNodesTest, BreathNodeMovesOnlyPixelsWithNonzeroHeightMapValue) {
   // The image has a vertical edge in the middle. Only the upper half of the height map is set.
   AddImage("edge.png", 200, 100, [](int x, int) { return x < 100 ? Black : White; });
   AddImage("height.png", 4, 4, [](int, int y) { return Pixel{y < 2 ? 0 : 255, 0, 0, 0}; });

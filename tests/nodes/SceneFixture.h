@@ -63,15 +63,16 @@ class SceneFixture {
 
   /// Adds a command to the last state.
   template <class Kind>
-  void AddCommand(float startTime, auto&& setFields) {
+  void AddCommand(float startSeconds, auto&& setFields) {
     auto command = std::make_shared<Kind>();
-    command->startTime = startTime;
+    command->startTime = startSeconds;
     setFields(*command);
     chapter.states.back().commands.push_back(command);
   }
   /// Adds a command that shows the object with this description. The object gets the description's id.
-  void ShowObject(const std::string& id, float time = 0) {
-    AddCommand<Commands::Scene2D::AddObject>(time, [&](auto& add) { add.objectID = add.descriptionID = id; });
+  void ShowObject(const std::string& id, float startSeconds = 0) {
+    AddCommand<Commands::Scene2D::AddObject>(startSeconds,
+                                             [&](auto& add) { add.objectID = add.descriptionID = id; });
   }
   void AddState(const std::string& id) { chapter.states.emplace_back().id = id; }
 
@@ -134,8 +135,8 @@ class SceneFixture {
 
   void ResizeWindow(int width, int height) { window->Resize(width, height); }
 
-  /// Limits the memory for all images together, in bytes.
-  void LimitImageMemory(std::size_t memory) { media.imageMemory = MemoryBudget(memory); }
+  /// Limits the memory for all images together.
+  void LimitImageMemory(std::size_t bytes) { media.imageMemory = MemoryBudget(bytes); }
 
   /// Number of render targets that are in use.
   int RenderTargetsInUse() { return window->GetGraphics().RenderTargetsInUse(); }

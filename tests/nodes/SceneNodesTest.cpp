@@ -391,7 +391,7 @@ TEST_F(SceneNodesTest, ReportsPositionOfDraggedObject) {
   ExpectPixels({{5, 5, Black}, {105, 45, Red}});
 }
 
-TEST_F(SceneNodesTest, ClonedSceneCanShowObjectsAfterRestoringDescriptions) {
+TEST_F(SceneNodesTest, ClonedSceneShowsObjectsAfterItsStateIsRestored) {
   layout.descriptions = {Box("box", "near", {0, 0, 200, 100}, Red)};
   AddState("start");
   ShowObject("box");

@@ -112,7 +112,7 @@ class RandomScene : public SceneFixture {
   std::mt19937 random;
 };
 
-TEST(TextureStreamingTest, LooksTheSameAsWithFullyLoadedImages) {
+TEST(TextureStreamingTest, SceneLooksTheSameAsWithFullyLoadedImages) {
   for (unsigned seed = 1; seed <= 18; ++seed) {
     const std::string format = std::array{".png", ".jpg", ".webp"}[seed % 3];
     const std::vector<Image> actual = RandomScene(seed, format).PlayAndTakeScreenshots();
@@ -130,7 +130,7 @@ TEST(TextureStreamingTest, LooksTheSameAsWithFullyLoadedImages) {
   }
 }
 
-TEST(TextureStreamingTest, DoesNotReloadImageWithinStateInSmallWindow) {
+TEST(TextureStreamingTest, LoadsImageAtMostOncePerStateIfWindowIsSmall) {
   constexpr int width = 3001, height = 1281;
   const Image white{.width = width, .height = height, .pixels = Bytes(std::size_t{4} * width * height, 255)};
   for (const std::string path : {"room.jpg", "room.webp"}) {
@@ -163,7 +163,7 @@ TEST(TextureStreamingTest, DoesNotReloadImageWithinStateInSmallWindow) {
   }
 }
 
-TEST(TextureStreamingTest, LoadsVisibleAreaBeforeStateStarts) {
+TEST(TextureStreamingTest, LoadsVisibleAreaOfImageBeforeItIsDrawn) {
   SceneFixture story;
   story.AddImage("wide.png", 4000, 200, [](int x, int) { return Pixel{x / 16, 100, 0}; });
   const auto wall = story.Describe<ImageNode::Description>("wall", [](auto& wall) {

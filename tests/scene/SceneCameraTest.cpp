@@ -18,7 +18,7 @@ TEST(SceneCamera, FitsDesignHeightIntoView) {
   ExpectNear(toWorld.Apply({1080, 1920}), {2.8125F, 5});
 }
 
-TEST(SceneCamera, MovesAndZoomsLayersByTheirInfluence) {
+TEST(SceneCamera, MovesAndZoomsLayersByTheirParallaxFactor) {
   constexpr float WorldUnitsPerDesignUnit = 0.01F;
   struct Case {
     float influence;

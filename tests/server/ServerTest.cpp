@@ -36,7 +36,7 @@ struct GameTest : testing::Test {
   }
 };
 
-TEST_F(GameTest, RollsBackUnsavedChangesAndRestoresPurchaseFromBackup) {
+TEST_F(GameTest, RollsBackChangesThatCannotBeSavedAndReadsBackupOfDamagedFile) {
   auto game = CreateGame();
   Account* account = game->SignIn("mia", "secret");
   ASSERT_TRUE(account);
@@ -95,7 +95,7 @@ TEST_F(GameTest, RefillsTicketsIfDueTimeIsTooFarInFuture) {
       << "the time was stored while the clock was ahead";
 }
 
-TEST_F(GameTest, GrantsBonusOncePerExistingChapter) {
+TEST_F(GameTest, GrantsBonusOncePerChapterAndNoneForUnknownChapters) {
   const auto game = CreateGame();
   Account account;
   const int rubies = account.status.ruby;

@@ -89,7 +89,7 @@ struct AdsManagerTest : testing::Test {
   std::vector<std::string> TakeResults() { return std::exchange(results, {}); }
 };
 
-TEST_F(AdsManagerTest, FailsWithoutConfiguredNetworks) {
+TEST_F(AdsManagerTest, ShowingAdFailsWithoutConfiguredNetworks) {
   settings = {};
   CreateAdsManager();
   EXPECT_EQ(ads->FirstReadyNetwork(), Network::None);

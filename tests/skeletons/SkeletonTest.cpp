@@ -11,9 +11,9 @@ MATCHER_P2(IsAt, x, y, "lies at " + testing::PrintToString(x) + ", " + testing::
   return std::abs(arg.x - x) < 0.01F && std::abs(arg.y - y) < 0.01F;
 }
 
-/// Finishes a model. The test fails if the model is invalid.
-ModelPtr Finish(Model model) {
-  EXPECT_EQ(model.Finish(), "");
+/// Checks that the model is valid.
+ModelPtr MakeModel(Model model) {
+  EXPECT_EQ(model.FinishLoading(), "");
   return std::make_shared<const Model>(std::move(model));
 }
 
@@ -23,8 +23,8 @@ Vec2 PositionOf(const Skeleton& skeleton, int bone, Vec2 point = {}) {
 }
 
 TEST(Skeleton, ChildBonesFollowTheirParent) {
-  const Skeleton skeleton(Finish({.bones = {{.name = "root", .setup = {10, 20, 90}},
-                                            {.name = "arm", .parent = 0, .setup = {30, 0, -30, 2}}}}));
+  const Skeleton skeleton(MakeModel({.bones = {{.name = "root", .setup = {10, 20, 90}},
+                                               {.name = "arm", .parent = 0, .setup = {30, 0, -30, 2}}}}));
   EXPECT_THAT(PositionOf(skeleton, 1), IsAt(10, 50));
   EXPECT_THAT(PositionOf(skeleton, 1, {5, 0}), IsAt(15, 58.66F));
   EXPECT_THAT(PositionOf(skeleton, 1, {0, 1}), IsAt(10 - 0.866F, 50.5F));
@@ -50,8 +50,8 @@ TEST(Skeleton, InheritModeControlsInheritedTransform) {
   };
   for (const auto& [parent, inherit, axisX, axisY] : cases) {
     const Skeleton skeleton(
-        Finish({.bones = {{.name = "parent", .setup = parent},
-                          {.name = "child", .parent = 0, .inherit = inherit, .setup = {10, 0}}}}));
+        MakeModel({.bones = {{.name = "parent", .setup = parent},
+                             {.name = "child", .parent = 0, .inherit = inherit, .setup = {10, 0}}}}));
     EXPECT_THAT(PositionOf(skeleton, 1), IsAt(0, 20)) << "every mode inherits the position";
     const Affine& transform = skeleton.BoneToSkeleton(1);
     EXPECT_THAT(AxisX(transform), IsAt(axisX.x, axisX.y)) << "inherit mode " << static_cast<int>(inherit);
@@ -79,15 +79,15 @@ constexpr int Forearm = 1, Hand = 2;
 
 /// An upper arm of length 30 and a forearm of length 40.
 Skeleton MakeArm(Vec2 target, const ConstraintPose& constraint, const BonePose& upperArm = {}) {
-  return Skeleton(Finish({.bones = {{.name = "upper arm", .length = 30, .setup = upperArm},
-                                    {.name = "forearm", .parent = 0, .length = 40, .setup = {30}},
-                                    {.name = "hand", .parent = Forearm, .setup = {40}},
-                                    {.name = "target", .setup = {target.x, target.y}}},
-                          .constraints = {{.name = "reach",
-                                           .bones = {0, Forearm},
-                                           .target = 3,
-                                           .setup = constraint,
-                                           .kind = IkConstraint{}}}}));
+  return Skeleton(MakeModel({.bones = {{.name = "upper arm", .length = 30, .setup = upperArm},
+                                       {.name = "forearm", .parent = 0, .length = 40, .setup = {30}},
+                                       {.name = "hand", .parent = Forearm, .setup = {40}},
+                                       {.name = "target", .setup = {target.x, target.y}}},
+                             .constraints = {{.name = "reach",
+                                              .bones = {0, Forearm},
+                                              .target = 3,
+                                              .setup = constraint,
+                                              .kind = IkConstraint{}}}}));
 }
 
 TEST(IkConstraint, TwoBonesReachTarget) {
@@ -116,7 +116,7 @@ TEST(IkConstraint, TwoBonesExtendTowardsDistantTargetAndStretchIfAllowed) {
 TEST(IkConstraint, OneBonePointsToTargetAndStretchesIfAllowed) {
   constexpr int Eye = 1;
   const auto endOfEye = [](float targetX, const ConstraintPose& constraint) {
-    const Skeleton skeleton(Finish(
+    const Skeleton skeleton(MakeModel(
         {.bones = {{.name = "body", .setup = {0, 10, 90}},
                    {.name = "eye", .parent = 0, .length = 20},
                    {.name = "target", .setup = {targetX, 10}}},
@@ -134,11 +134,11 @@ TEST(TransformConstraint, CopiesTransformOfTarget) {
   constexpr int Follower = 1, Tip = 2;
   const auto makeSkeleton = [](const TransformConstraint& kind, const ConstraintPose& setup) {
     return Skeleton(
-        Finish({.bones = {{.name = "target", .setup = {100, 0, 90, 3}},
-                          {.name = "follower", .setup = {0, 50, 30}},
-                          {.name = "tip", .parent = Follower, .setup = {10}}},
-                .constraints = {
-                    {.name = "follow", .bones = {Follower}, .target = 0, .setup = setup, .kind = kind}}}));
+        MakeModel({.bones = {{.name = "target", .setup = {100, 0, 90, 3}},
+                             {.name = "follower", .setup = {0, 50, 30}},
+                             {.name = "tip", .parent = Follower, .setup = {10}}},
+                   .constraints = {
+                       {.name = "follow", .bones = {Follower}, .target = 0, .setup = setup, .kind = kind}}}));
   };
   const Skeleton copied = makeSkeleton({.offset = {.x = 10, .scaleX = 0, .scaleY = 0}}, {});
   EXPECT_THAT(PositionOf(copied, Follower), IsAt(100, 30));
@@ -164,13 +164,13 @@ AttachmentPtr MakeStraightPath() {
 TEST(PathConstraint, AlignsBonesAlongPath) {
   constexpr int First = 1, Second = 2;
   const auto makeSkeleton = [](const PathConstraint& kind, const ConstraintPose& setup) {
-    return Skeleton(Finish(
+    return Skeleton(MakeModel(
         {.bones = {{.name = "root"},
                    {.name = "first", .length = 30},
                    {.name = "second", .parent = First, .length = 30}},
          .slots = {{.name = "rail", .attachments = {"path"}, .setupAttachment = 0}},
          .skins = {{.name = "default",
-                    .entries = {{.slot = 0, .name = 0, .attachment = MakeStraightPath()}}}},
+                    .entries = {{.slot = 0, .nameIndex = 0, .attachment = MakeStraightPath()}}}},
          .constraints = {
              {.name = "align", .bones = {First, Second}, .target = 0, .setup = setup, .kind = kind}}}));
   };
@@ -192,10 +192,10 @@ TEST(PathConstraint, AlignsBonesAlongPath) {
 
 TEST(Skeleton, SkinActivatesItsBonesAndTheirAncestors) {
   constexpr int Tail = 1, Tip = 2;
-  Skeleton skeleton(Finish({.bones = {{.name = "root"},
-                                      {.name = "tail", .parent = 0, .needsSkin = true},
-                                      {.name = "tip", .parent = Tail, .needsSkin = true}},
-                            .skins = {{.name = "default"}, {.name = "fox", .bones = {Tip}}}}));
+  Skeleton skeleton(MakeModel({.bones = {{.name = "root"},
+                                         {.name = "tail", .parent = 0, .needsSkin = true},
+                                         {.name = "tip", .parent = Tail, .needsSkin = true}},
+                               .skins = {{.name = "default"}, {.name = "fox", .bones = {Tip}}}}));
   EXPECT_FALSE(skeleton.IsBoneActive(Tail));
   skeleton.SetSkin(1);
   EXPECT_TRUE(skeleton.IsBoneActive(Tail));

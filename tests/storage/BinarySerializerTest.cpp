@@ -53,8 +53,8 @@ TEST_F(BinarySerializerTest, WritesExpectedBytes) {
   choice.startTime = 2;
   choice.purchaseID = "two";
   FileBuilder expected;
-  expected.RawUint32(1).Type("Plotvane.Player.Commands.UI.PremiumChoice",
-                             {"condition", "id", "nextID", "startTime", "purchaseID", "text"});
+  expected.RawUint32(1).RecordType("Plotvane.Player.Commands.UI.PremiumChoice",
+                                   {"condition", "id", "nextID", "startTime", "purchaseID", "text"});
   expected.RawUint32(1).RawText("one");
   expected.Byte(0).Text("").Byte(251).Byte(0).Null().Float(2).Text("two").Byte(251).Byte(0);
   const Bytes file = serializer.Serialize(choice, Uncompressed).value();
@@ -244,8 +244,8 @@ TEST_F(BinarySerializerTest, SupportsUpTo127RecordTypes) {
 
   FileBuilder fileWith128Types;
   fileWith128Types.RawUint32(128);
-  for (int i = 0; i < 128; ++i) fileWith128Types.Type("Numbered0", {});
-  fileWith128Types.RawUint32(0).List(0);
+  for (int i = 0; i < 128; ++i) fileWith128Types.RecordType("Numbered0", {});
+  fileWith128Types.RawUint32(0).BeginList(0);
   EXPECT_FALSE(Read<std::vector<std::shared_ptr<Record>>>(fileWith128Types.Build()));
   EXPECT_THAT(messages, ElementsAre("unimplemented extended types 128 > 127\n"));
 }
@@ -253,16 +253,27 @@ TEST_F(BinarySerializerTest, SupportsUpTo127RecordTypes) {
 TEST_F(BinarySerializerTest, SkipsUnknownTypesAndMembersOfOtherVersions) {
   FileBuilder builder;
   builder.RawUint32(3)
-      .Type("Plotvane.Player.Drama.DramaData",
-            {"package", "lost", "lostList", "orientation", "episodes", "lang"})
-      .Type("Plotvane.Player.Drama.DramaData+Episode", {"name", "thumbnail", "chapters"})
-      .Type("Gone", {"a", "b"});
+      .RecordType("Plotvane.Player.Drama.DramaData",
+                  {"package", "lost", "lostList", "orientation", "episodes", "lang"})
+      .RecordType("Plotvane.Player.Drama.DramaData+Episode", {"name", "thumbnail", "chapters"})
+      .RecordType("Gone", {"a", "b"});
   builder.RawUint32(1).RawText("pooled");
   builder.Byte(0).Byte(251).Byte(0);
-  builder.Byte(2).Int(1).Text("dropped").List(2).Int(1).Null();
+  builder.Byte(2).Int(1).Text("dropped").BeginList(2).Int(1).Null();
   builder.Text(" landSCAPE ");
   // In place of four episodes: one with a number as its thumbnail, an unknown record, a number and null.
-  builder.List(4).Byte(1).Text("first").Int(5).Null().Byte(2).Int(1).Map(1).Int(1).Int(2).Int(3).Null();
+  builder.BeginList(4)
+      .Byte(1)
+      .Text("first")
+      .Int(5)
+      .Null()
+      .Byte(2)
+      .Int(1)
+      .BeginMap(1)
+      .Int(1)
+      .Int(2)
+      .Int(3)
+      .Null();
   builder.Text("\xFF");
 
   const std::vector<Bytes> files = {builder.BuildVersion1(), builder.Build(0), builder.Build(1),
@@ -291,12 +302,12 @@ TEST_F(BinarySerializerTest, SkipsUnknownTypesAndMembersOfOtherVersions) {
 TEST_F(BinarySerializerTest, ReadsListsWithNegativeCountAsEmpty) {
   FileBuilder builder;
   builder.RawUint32(2)
-      .Type("Plotvane.Player.Drama.DramaData", {"episodes", "lost", "lang"})
-      .Type("Plotvane.Player.Drama.DramaData+Episode", {"chapters", "name"});
-  builder.RawUint32(0).Byte(0).List(2);
-  builder.Byte(1).List(0xFFFFFFFF).Text("first");
-  builder.Byte(1).Map(0xFFFFFFFF).Text("second");
-  builder.List(0xFFFFFFFE).Text("en");
+      .RecordType("Plotvane.Player.Drama.DramaData", {"episodes", "lost", "lang"})
+      .RecordType("Plotvane.Player.Drama.DramaData+Episode", {"chapters", "name"});
+  builder.RawUint32(0).Byte(0).BeginList(2);
+  builder.Byte(1).BeginList(0xFFFFFFFF).Text("first");
+  builder.Byte(1).BeginMap(0xFFFFFFFF).Text("second");
+  builder.BeginList(0xFFFFFFFE).Text("en");
   const auto drama = Read<Drama::DramaData>(builder.Build());
   ASSERT_TRUE(drama);
   ASSERT_EQ(drama->episodes.size(), 2u);
@@ -325,7 +336,7 @@ TEST_F(BinarySerializerTest, ConvertsValuesToTypesOfMembers) {
   // Reads a record with one stored member, whose value `addValue` writes. If that fails, `integer` is -1.
   const auto read = [&](const char* member, auto addValue) {
     FileBuilder builder;
-    builder.RawUint32(1).Type("SimpleMembers", {member}).RawUint32(0).Byte(0);
+    builder.RawUint32(1).RecordType("SimpleMembers", {member}).RawUint32(0).Byte(0);
     addValue(builder);
     return Read<SimpleMembers>(builder.Build()).value_or(SimpleMembers{.integer = -1});
   };
@@ -347,18 +358,29 @@ TEST_F(BinarySerializerTest, ConvertsValuesToTypesOfMembers) {
 
   // The second entry repeats a key, the third has none.
   const SimpleMembers withSkippedEntries =
-      read("map", [](auto& file) { file.Map(3).Text("a").Int(1).Text("a").Int(2).Null().Int(3); });
+      read("map", [](auto& file) { file.BeginMap(3).Text("a").Int(1).Text("a").Int(2).Null().Int(3); });
   EXPECT_THAT(withSkippedEntries.map, ElementsAre(testing::Pair("a", 1)));
   EXPECT_THAT(messages, ElementsAre("Invalid cast: Int32 to Int32 in dictionary",
                                     "Invalid cast: Int32 to Int32 in dictionary"));
-  EXPECT_THAT(read("map", [](auto& file) { file.List(1).Int(1); }).map, IsEmpty());
+  EXPECT_THAT(read("map", [](auto& file) { file.BeginList(1).Int(1); }).map, IsEmpty());
   EXPECT_THAT(messages, ElementsAre("Unable to instantiate array of type String"));
 }
 
-TEST_F(BinarySerializerTest, ReadsUnknownTypesAsAnyValue) {
+TEST_F(BinarySerializerTest, ReadsRecordsOfUnknownTypeAsGenericValues) {
   FileBuilder builder;
-  builder.RawUint32(1).Type("Unknown", {"b", "a"}).RawUint32(1).RawText("pooled");
-  builder.List(4).Byte(0).Int(-1).Byte(251).Byte(0).Map(2).Text("k").Float(0.5f).Int(2).Null().List(0).Null();
+  builder.RawUint32(1).RecordType("Unknown", {"b", "a"}).RawUint32(1).RawText("pooled");
+  builder.BeginList(4)
+      .Byte(0)
+      .Int(-1)
+      .Byte(251)
+      .Byte(0)
+      .BeginMap(2)
+      .Text("k")
+      .Float(0.5f)
+      .Int(2)
+      .Null()
+      .BeginList(0)
+      .Null();
   const AnyValue expected{AnyValue::List{
       {AnyValue::Map{{{"$type"}, {"Unknown"}}, {{"b"}, {-1}}, {{"a"}, {"pooled"}}}},
       {AnyValue::Map{{{"k"}, {0.5f}}, {{2}, {}}}},
@@ -372,8 +394,8 @@ TEST_F(BinarySerializerTest, ReadsUnknownTypesAsAnyValue) {
     EXPECT_FALSE(Read<AnyValue>(file.Build()));
     EXPECT_THAT(messages, ElementsAre(message));
   };
-  expectFailure(FileBuilder().RawUint32(0).RawUint32(0).Map(1).Null().Int(1), "entry without a key");
-  expectFailure(FileBuilder().RawUint32(1).Type("Twice", {"a", "a"}).RawUint32(0).Byte(0).Int(1).Int(2),
+  expectFailure(FileBuilder().RawUint32(0).RawUint32(0).BeginMap(1).Null().Int(1), "entry without a key");
+  expectFailure(FileBuilder().RawUint32(1).RecordType("Twice", {"a", "a"}).RawUint32(0).Byte(0).Int(1).Int(2),
                 "repeated member a");
 }
 
@@ -426,8 +448,8 @@ TEST_F(BinarySerializerTest, LimitsMemoryAndNestingOfMaliciousFiles) {
     EXPECT_THAT(messages, ElementsAre(message));
   };
   const auto withoutTypesAndPool = [] { return FileBuilder().RawUint32(0).RawUint32(0); };
-  expectFailure(withoutTypesAndPool().List(2'000'000'000).Build(), "data ends early");
-  expectFailure(withoutTypesAndPool().List(0xFFFFFFFF).Build(),
+  expectFailure(withoutTypesAndPool().BeginList(2'000'000'000).Build(), "data ends early");
+  expectFailure(withoutTypesAndPool().BeginList(0xFFFFFFFF).Build(),
                 "Unable to instantiate array of type Episode");
   expectFailure(FileBuilder().RawUint32(0).RawUint32(0xFFFFFFFF).Build(), "negative number of pooled texts");
   expectFailure(FileBuilder().RawUint32(0).RawUint32(2'000'000'000).Build(), "data ends early");
@@ -436,19 +458,19 @@ TEST_F(BinarySerializerTest, LimitsMemoryAndNestingOfMaliciousFiles) {
       "impossible text length");
 
   FileBuilder nested = withoutTypesAndPool();
-  for (int i = 0; i < 100'000; ++i) nested.List(1);
+  for (int i = 0; i < 100'000; ++i) nested.BeginList(1);
   Read<std::vector<Drama::DramaData::Episode>>(nested.Build());
   EXPECT_EQ(messages.back(), "nested too deep");
 
   // Small compressed files that expand to a million records, to a hundred copies of a long text, and to
   // zeros.
   memoryLimit = 10'000'000;
-  FileBuilder records = withoutTypesAndPool().List(1'000'000);
+  FileBuilder records = withoutTypesAndPool().BeginList(1'000'000);
   records.body.resize(records.body.size() + 1'000'000, 255);
   expectFailure(records.Build(1), "too much data");
   FileBuilder texts = FileBuilder().RawUint32(0).RawUint32(1).Byte(0x80).Byte(0x80).Byte(0x40);
   texts.body.resize(texts.body.size() + (1 << 20), 'x');
-  texts.List(100);
+  texts.BeginList(100);
   for (int i = 0; i < 100; ++i) texts.Byte(251).Byte(0);
   EXPECT_FALSE(Read<std::vector<std::string>>(texts.Build(1)));
   EXPECT_THAT(messages, ElementsAre("too much data"));

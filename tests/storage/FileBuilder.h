@@ -28,28 +28,28 @@ struct FileBuilder {
     for (char c : text) Byte(c);
     return *this;
   }
-  /// Adds a record type.
-  FileBuilder& Type(std::string_view name, std::initializer_list<std::string_view> members) {
+  FileBuilder& RecordType(std::string_view name, std::initializer_list<std::string_view> members) {
     RawText(name).Byte(static_cast<int>(members.size()));
     for (std::string_view member : members) RawText(member);
     return *this;
   }
 
-  // Functions that add a value with its type tag. After `List` and `Map`, add the elements.
+  // Functions that add a value with its type tag. After `BeginList` and `BeginMap`, add the elements.
 
   FileBuilder& Int(int value) { return Byte(248).RawUint32(static_cast<std::uint32_t>(value)); }
   FileBuilder& Float(float value) { return Byte(249).RawUint32(std::bit_cast<std::uint32_t>(value)); }
   FileBuilder& Text(std::string_view text) { return Byte(250).RawText(text); }
-  FileBuilder& List(std::uint32_t elementCount) { return Byte(252).RawUint32(elementCount); }
-  FileBuilder& Map(std::uint32_t entryCount) { return Byte(253).RawUint32(entryCount); }
+  FileBuilder& BeginList(std::uint32_t elementCount) { return Byte(252).RawUint32(elementCount); }
+  FileBuilder& BeginMap(std::uint32_t entryCount) { return Byte(253).RawUint32(entryCount); }
   FileBuilder& Null() { return Byte(255); }
 
-  /// Returns the complete file. `compression`: 0 for none, 1 for zlib, 2 for raw deflate data. The length and
-  /// the checksum in the header are wrong, but readers ignore them.
-  Bytes Build(int compression = 0) const {
-    Bytes file = {'T', 'B', 'S', 'D', 2, static_cast<std::uint8_t>(compression), 1, 2, 3, 4, 5, 6, 7, 8};
-    const DeflateFormat format = compression == 1 ? DeflateFormat::Zlib : DeflateFormat::Raw;
-    const Bytes content = compression ? Deflate(body, format) : body;
+  /// Returns the complete file. `compressionMethod`: 0 for none, 1 for zlib, 2 for raw deflate data. The
+  /// length and the checksum in the header are wrong, but readers ignore them.
+  Bytes Build(int compressionMethod = 0) const {
+    Bytes file = {'T', 'B', 'S', 'D', 2, static_cast<std::uint8_t>(compressionMethod), 1, 2, 3,
+                  4,   5,   6,   7,   8};
+    const DeflateFormat format = compressionMethod == 1 ? DeflateFormat::Zlib : DeflateFormat::Raw;
+    const Bytes content = compressionMethod ? Deflate(body, format) : body;
     file.insert(file.end(), content.begin(), content.end());
     return file;
   }

@@ -18,13 +18,13 @@ struct DramaLoaderTest : testing::Test {
 TEST_F(DramaLoaderTest, ReplacesUnknownCommandsWithPlaceholder) {
   FileBuilder builder;
   builder.RawUint32(5)
-      .Type("Plotvane.Player.Chapter", {"id", "states"})
-      .Type("Plotvane.Player.Chapter+CommandState", {"id", "commands"})
-      .Type("Plotvane.Player.Commands.Jump", {"id", "nextID"})
-      .Type("Plotvane.Player.Commands.Later.Dance", {"id", "partner", "startTime"})
-      .Type("Plotvane.Player.Plugins.Dance", {"id"});
+      .RecordType("Plotvane.Player.Chapter", {"id", "states"})
+      .RecordType("Plotvane.Player.Chapter+CommandState", {"id", "commands"})
+      .RecordType("Plotvane.Player.Commands.Jump", {"id", "nextID"})
+      .RecordType("Plotvane.Player.Commands.Later.Dance", {"id", "partner", "startTime"})
+      .RecordType("Plotvane.Player.Plugins.Dance", {"id"});
   builder.RawUint32(0);
-  builder.Byte(0).Text("chapter").List(1).Byte(1).Text("state").List(3);
+  builder.Byte(0).Text("chapter").BeginList(1).Byte(1).Text("state").BeginList(3);
   builder.Byte(2).Text("jump").Null().Byte(3).Text("dance").Text("Ann").Float(2.5f).Byte(4).Text("gone");
 
   const std::optional<Chapter> chapter = loader.LoadChapter(builder.Build());
@@ -48,9 +48,9 @@ TEST_F(DramaLoaderTest, ReplacesUnknownCommandsWithPlaceholder) {
 TEST_F(DramaLoaderTest, ReadsSceneLayoutsWithOldTypeNames) {
   FileBuilder builder;
   builder.RawUint32(2)
-      .Type("Plotvane.Player.Storlume.Scene2DData", {"width", "height", "layers"})
-      .Type("Plotvane.Player.Scene2D+LayerDescription", {"name", "influence"});
-  builder.RawUint32(0).Byte(0).Int(720).Int(1280).List(1).Byte(1).Text("back").Float(0.5f);
+      .RecordType("Plotvane.Player.Storlume.Scene2DData", {"width", "height", "layers"})
+      .RecordType("Plotvane.Player.Scene2D+LayerDescription", {"name", "influence"});
+  builder.RawUint32(0).Byte(0).Int(720).Int(1280).BeginList(1).Byte(1).Text("back").Float(0.5f);
 
   const std::optional<Drama::Scene2DData> scene = loader.LoadScene2DData(builder.Build());
   ASSERT_TRUE(scene);

@@ -72,7 +72,7 @@ void FillWithSamples(MenuUI& menu, Graphics& graphics) {
   menu.Header().SetTickets(2);
   menu.Header().SetTicketTimer(5000);
   menu.VideoButton().SetVisible(true);
-  menu.VideoButton().SetTimer(0);
+  menu.VideoButton().StartCountdown(0);
   menu.Settings().SetUserId("1048576");
   menu.Settings().SetNickname("Mia");
   menu.Settings().SetSlider(SettingsUI::SliderID::MainVolume, 0.8f, {});

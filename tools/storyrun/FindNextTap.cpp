@@ -11,7 +11,7 @@ namespace {
 
 void AddVisibleButtons(Ui::Element& element, std::vector<Ui::Element*>& buttons) {
   if (!element.IsShown()) return;
-  if (element.Is<Ui::Button>()) {
+  if (element.IsOfType<Ui::Button>()) {
     buttons.push_back(&element);
     return;
   }

@@ -90,7 +90,7 @@ Graphics::Graphics(std::filesystem::path shaderFolder)
 
   white = CreateTexture(SinglePixel(255), {.name = "white"});
   black = CreateTexture(SinglePixel(0), {.name = "black"});
-  white->builtIn = black->builtIn = true;
+  white->isBuiltIn = black->isBuiltIn = true;
 }
 
 // Creates the buffers that all draw calls share, and specifies the vertex attributes: the members of
@@ -146,7 +146,7 @@ TexturePtr Graphics::CreateTexture(const Image& image, const TextureOptions& opt
   texture->wrap = options.wrap;
   texture->filter = options.filter;
   texture->maxSize = maxTextureSize;
-  if (!texture->Update(image)) return nullptr;
+  if (!texture->ReplaceImage(image)) return nullptr;
   texture->coverage = ImageCoverage::Analyze(image);
   return texture;
 }
@@ -178,11 +178,11 @@ void Graphics::DrawInSharedContext(const std::function<void(Graphics&)>& draw) {
 
 bool Graphics::RunInSharedContext(const std::function<void()>& work) {
   std::lock_guard lock(sharedContextMutex);
-  if (!sharedContext || !sharedContext->SetCurrent(true)) return false;
+  if (!sharedContext || !sharedContext->MakeCurrent()) return false;
   work();
   // The main context may use the textures only after all commands that write to them have completed.
   glFinish();
-  sharedContext->SetCurrent(false);
+  sharedContext->ReleaseFromThread();
   return true;
 }
 

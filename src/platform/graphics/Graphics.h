@@ -40,8 +40,10 @@ class Graphics {
   class SharedContext {
    public:
     virtual ~SharedContext() = default;
-    /// Makes this the current context of the calling thread, or releases it. Returns false if that fails.
-    virtual bool SetCurrent(bool current) = 0;
+    /// Makes this the current context of the calling thread. Returns false if that fails.
+    virtual bool MakeCurrent() = 0;
+    /// Must be called on the same thread as `MakeCurrent`, before another thread can use the context.
+    virtual void ReleaseFromThread() = 0;
   };
   /// Must be called before other threads use `CreateTextureInSharedContext` or `DrawInSharedContext`.
   void SetSharedContext(std::unique_ptr<SharedContext> context) { sharedContext = std::move(context); }

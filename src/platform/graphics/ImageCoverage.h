@@ -24,7 +24,7 @@ struct ImageCoverage {
   /// For an image that wasn't analyzed: all of it may be translucent.
   static ImageCoverage Unknown() { return {}; }
   /// Finds the areas of an image. An area counts as opaque or transparent only if the texels around it are,
-  /// too: texture filtering blends them with those at its edge.
+  /// too, because texture filtering blends neighboring texels.
   static ImageCoverage Analyze(const Image& image);
 
   bool NeedsBlending() const { return !translucent.empty(); }

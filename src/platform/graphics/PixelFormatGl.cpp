@@ -12,9 +12,9 @@ std::string_view GetGlString(GLenum name) {
   return text ? text : "";
 }
 
-/// Whether the driver draws BGRA textures faster than RGBA. That's the case for llvmpipe, Mesa's software
-/// renderer: it copies images several times as fast if the texture and the render target have the channel
-/// order of windows. On GPUs, the order makes no difference.
+/// Whether the driver draws BGRA textures faster than RGBA. Mesa's software renderer llvmpipe copies images
+/// several times as fast if textures and render targets have the channel order of windows. On GPUs, the order
+/// makes no difference.
 bool PrefersBgra() {
   static const bool prefersBgra =
       GetGlString(GL_RENDERER).find("llvmpipe") != std::string_view::npos &&

@@ -120,9 +120,8 @@ const ShaderProgram* Shader::GetProgram(const std::vector<PropertyId>& enabledKe
 // Compiles one variant of the shader. Each bit of `variant` enables a keyword.
 std::unique_ptr<ShaderProgram> Shader::Compile(unsigned variant) const {
   const std::string version = "#version 300 es\n";
-  // Textures have medium precision by default, because of a bug in Mesa's software renderer llvmpipe: it has
-  // a fast path for simple shaders with `highp` textures, whose results are wrong if the shader does more
-  // than return the color of a texture.
+  // With `highp` textures, simple shaders get wrong colors from Mesa's software renderer llvmpipe. Medium
+  // precision avoids the bug.
   const std::string precision =
       "precision highp float;\nprecision highp int;\nprecision mediump sampler2D;\n";
   std::string keywordMacros;

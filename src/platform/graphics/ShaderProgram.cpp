@@ -123,14 +123,14 @@ void ShaderProgram::CollectUniforms(const std::vector<ShaderDefault>& defaults) 
   }
 }
 
-/// Returns the properties of an active uniform, without its default value.
+/// Queries everything about an active uniform except for its default value.
 ShaderProgram::Uniform ShaderProgram::QueryUniform(GLuint index) const {
   char buffer[256] = "";
   GLint arraySize = 0, blockOffset = -1;
   GLenum type = 0;
   glGetActiveUniform(handle, index, sizeof buffer, nullptr, &arraySize, &type, buffer);
   glGetActiveUniformsiv(handle, 1, &index, GL_UNIFORM_OFFSET, &blockOffset);
-  // The name of an array ends with "[0]", which isn't part of the property's name.
+  // OpenGL appends "[0]" to the name of an array.
   const std::string_view fullName = buffer;
   return {.name = fullName.substr(0, fullName.find('[')),
           .type = type,

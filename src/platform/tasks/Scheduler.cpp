@@ -92,8 +92,8 @@ void Scheduler::RemoveFinishedTasks() {
 
 // --- Frames
 
-void Scheduler::Step(double frameTime) {
-  now += frameTime;
+void Scheduler::Step(double elapsedSeconds) {
+  now += elapsedSeconds;
   RemoveFinishedTasks();
   RunPostedActions();
   ResumeTasks(frameWaits, IsDue);
@@ -106,7 +106,7 @@ void Scheduler::EndFrame() {
 /// Blocks until an action is posted or a task can resume. Returns false if the deadline passes first.
 bool Scheduler::AwaitWork(std::chrono::steady_clock::time_point deadline) {
   if (std::chrono::steady_clock::now() >= deadline) return false;
-  // Since the last step checked the waiting tasks, another task may have fulfilled one of their conditions.
+  // A task may have fulfilled the condition of another one since the last step.
   if (std::ranges::any_of(frameWaits, [](const Wait* wait) { return wait && IsDue(*wait); })) return true;
   std::unique_lock lock(postMutex);
   return actionPosted.wait_until(lock, deadline, [this] { return !postedActions.empty(); });

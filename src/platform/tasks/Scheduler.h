@@ -47,7 +47,7 @@ class Scheduler {
   void StopAll() { tasks.clear(); }
 
   /// Starts a frame: runs the actions posted by other threads, then resumes tasks.
-  void Step(double frameTime);
+  void Step(double elapsedSeconds);
   /// Resumes the tasks that wait for `EndOfFrame`. Called when a frame has been updated, before it is drawn.
   void EndFrame();
   /// Blocks until `Step` has work to do. Returns false if the deadline passes first. Used to process results

@@ -3,6 +3,7 @@
 #include <coroutine>
 #include <exception>
 #include <optional>
+#include <type_traits>
 #include <utility>
 
 namespace Plotvane {
@@ -40,14 +41,12 @@ struct Promise : PromiseBase {
   std::optional<T> result;
   Task<T> get_return_object();
   void return_value(T value) { result = std::move(value); }
-  T MoveResult() { return std::move(*result); }
 };
 
 template <>
 struct Promise<void> : PromiseBase {
   Task<void> get_return_object();
   void return_void() {}
-  void MoveResult() {}
 };
 
 }  // namespace TaskDetail
@@ -79,7 +78,7 @@ class [[nodiscard]] Task {
   }
   T await_resume() {
     if (handle.promise().exception) std::rethrow_exception(handle.promise().exception);
-    return handle.promise().MoveResult();
+    if constexpr (!std::is_void_v<T>) return std::move(*handle.promise().result);
   }
 
  private:

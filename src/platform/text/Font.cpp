@@ -4,6 +4,7 @@
 #include FT_FREETYPE_H
 #include FT_OUTLINE_H
 #include <cmath>
+#include <span>
 
 #include <hb-ot.h>
 #include <hb.h>
@@ -20,7 +21,7 @@ constexpr float BoldStrength = 1 / 22.0f;
 /// Horizontal shift of an italic glyph per unit of height.
 constexpr float ItalicSlant = 0.2f;
 
-/// `ShapedGlyph::glyph` contains the index of the face in its upper 8 bits, and the index of the glyph in
+/// `ShapedGlyph::id` contains the index of the face in its upper 8 bits, and the index of the glyph in
 /// that face in the lower 24 bits.
 constexpr int FaceShift = 24;
 constexpr std::uint32_t GlyphMask = 0xFFFFFF;
@@ -30,8 +31,8 @@ long ToFreeTypeUnits(float pixels) {
   return std::lround(pixels * 64);
 }
 
-void MakeBold(FT_Outline& outline, float pixelSize) {
-  const long strength = ToFreeTypeUnits(pixelSize * BoldStrength);
+void MakeBold(FT_Outline& outline, float fontSizeInPixels) {
+  const long strength = ToFreeTypeUnits(fontSizeInPixels * BoldStrength);
   FT_Outline_EmboldenXY(&outline, strength, strength / 2);
   // The outline grew to the right and upwards: center it again.
   FT_Outline_Translate(&outline, -strength / 2, -strength / 4);
@@ -44,9 +45,9 @@ void MakeItalic(FT_Outline& outline) {
 }
 
 /// Loads the outline of a glyph. Returns null if the glyph has none or can't be loaded.
-FT_Outline* LoadOutline(FT_Face face, std::uint32_t glyphIndex, float pixelSize) {
+FT_Outline* LoadOutline(FT_Face face, std::uint32_t glyphIndex, float fontSizeInPixels) {
   constexpr FT_UInt Dpi = 72;  // makes one point equal to one pixel
-  if (FT_Set_Char_Size(face, 0, ToFreeTypeUnits(pixelSize), Dpi, Dpi) != FT_Err_Ok) return nullptr;
+  if (FT_Set_Char_Size(face, 0, ToFreeTypeUnits(fontSizeInPixels), Dpi, Dpi) != FT_Err_Ok) return nullptr;
   if (FT_Load_Glyph(face, glyphIndex, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) != FT_Err_Ok) return nullptr;
   const bool hasOutline = face->glyph->format == FT_GLYPH_FORMAT_OUTLINE;
   return hasOutline ? &face->glyph->outline : nullptr;
@@ -107,8 +108,15 @@ GlyphBitmap Blur(const GlyphBitmap& source, int radius) {
   return blurred;
 }
 
-/// Shapes the text from `begin` to `end` with HarfBuzz. The returned buffer is valid until the next call.
-hb_buffer_t* ShapeWithHarfBuzz(hb_font_t* shaper, std::string_view text, std::size_t begin, std::size_t end) {
+/// The result of `ShapeWithHarfBuzz`, valid until its next call.
+struct HarfBuzzGlyphs {
+  std::span<const hb_glyph_info_t> infos;
+  std::span<const hb_glyph_position_t> positions;
+};
+
+/// Shapes the text from `begin` to `end`.
+HarfBuzzGlyphs ShapeWithHarfBuzz(hb_font_t* shaper, std::string_view text, std::size_t begin,
+                                 std::size_t end) {
   // Disable ligatures: their letters could neither appear one by one nor differ in color.
   static const hb_feature_t noLigatures[] = {
       {HB_TAG('l', 'i', 'g', 'a'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END},
@@ -121,15 +129,18 @@ hb_buffer_t* ShapeWithHarfBuzz(hb_font_t* shaper, std::string_view text, std::si
   hb_buffer_guess_segment_properties(buffer.get());
   hb_buffer_set_direction(buffer.get(), HB_DIRECTION_LTR);
   hb_shape(shaper, buffer.get(), noLigatures, std::size(noLigatures));
-  return buffer.get();
+  unsigned count = 0;
+  const hb_glyph_info_t* const infos = hb_buffer_get_glyph_infos(buffer.get(), &count);
+  const hb_glyph_position_t* const positions = hb_buffer_get_glyph_positions(buffer.get(), &count);
+  return {.infos = {infos, count}, .positions = {positions, count}};
 }
 
 /// Returns a shape that covers the glyph and fades out around it.
-GlyphBitmap MakeHalo(const GlyphBitmap& glyph, float pixelSize) {
+GlyphBitmap MakeHalo(const GlyphBitmap& glyph, float fontSizeInPixels) {
   constexpr float RelativeRadius = 0.15f;
   // Compensates for the blur, which makes thin strokes faint.
   constexpr int Strength = 6;
-  const int radius = std::max(1, static_cast<int>(std::lround(pixelSize * RelativeRadius)));
+  const int radius = std::max(1, static_cast<int>(std::lround(fontSizeInPixels * RelativeRadius)));
   GlyphBitmap halo = Blur(Blur(glyph, radius), radius);
   for (std::uint8_t& pixel : halo.coverage)
     pixel = static_cast<std::uint8_t>(std::min(255, Strength * pixel));
@@ -238,17 +249,14 @@ void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, s
                     float size, std::vector<ShapedGlyph>& glyphs) const {
   if (begin >= end) return;
   const Face& face = *faces[faceIndex];
-  hb_buffer_t* const buffer = ShapeWithHarfBuzz(face.shaper, text, begin, end);
-  unsigned count = 0;
-  const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(buffer, &count);
-  const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer, &count);
+  const auto [infos, positions] = ShapeWithHarfBuzz(face.shaper, text, begin, end);
 
   const std::uint32_t faceBits = static_cast<std::uint32_t>(faceIndex) << FaceShift;
   const float scale = size / face.unitsPerEm;
-  glyphs.reserve(glyphs.size() + count);
-  for (unsigned i = 0; i < count; ++i) {
+  glyphs.reserve(glyphs.size() + infos.size());
+  for (std::size_t i = 0; i < infos.size(); ++i) {
     // After shaping, `codepoint` is the index of the glyph, and `cluster` the first byte of its character.
-    glyphs.push_back({.glyph = faceBits | infos[i].codepoint,
+    glyphs.push_back({.id = faceBits | infos[i].codepoint,
                       .byte = infos[i].cluster,
                       .advance = static_cast<float>(positions[i].x_advance) * scale,
                       .offsetX = static_cast<float>(positions[i].x_offset) * scale,
@@ -256,18 +264,18 @@ void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, s
   }
 }
 
-GlyphBitmap Font::Rasterize(std::uint32_t glyph, const GlyphStyle& style) const {
-  const FT_Face face = faces[glyph >> FaceShift]->freeTypeFace;
-  FT_Outline* const outline = LoadOutline(face, glyph & GlyphMask, style.pixelSize);
+GlyphBitmap Font::Rasterize(std::uint32_t glyphId, const GlyphStyle& style) const {
+  const FT_Face face = faces[glyphId >> FaceShift]->freeTypeFace;
+  FT_Outline* const outline = LoadOutline(face, glyphId & GlyphMask, style.fontSizeInPixels);
   if (!outline) return {};
-  if (style.bold) MakeBold(*outline, style.pixelSize);
+  if (style.bold) MakeBold(*outline, style.fontSizeInPixels);
   if (style.italic) MakeItalic(*outline);
   FT_Outline_Translate(outline, ToFreeTypeUnits(style.shiftX), 0);
 
   if (FT_Render_Glyph(face->glyph, FT_RENDER_MODE_NORMAL) != FT_Err_Ok) return {};
   GlyphBitmap bitmap = CopyBitmap(*face->glyph);
   const bool isEmpty = bitmap.width == 0;  // such as a space
-  if (style.halo && !isEmpty) return MakeHalo(bitmap, style.pixelSize);
+  if (style.halo && !isEmpty) return MakeHalo(bitmap, style.fontSizeInPixels);
   return bitmap;
 }
 

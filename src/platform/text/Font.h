@@ -12,9 +12,9 @@ namespace Plotvane {
 /// A glyph and its position, as returned by text shaping. Lengths have the unit of the font size. The y axis
 /// points up.
 struct ShapedGlyph {
-  std::uint32_t glyph = 0;  ///< identifies the glyph in `Font::Rasterize`
-  std::uint32_t byte = 0;   ///< first byte of its character in the shaped text
-  float advance = 0;        ///< distance to the next glyph
+  std::uint32_t id = 0;    ///< for `Font::Rasterize`
+  std::uint32_t byte = 0;  ///< first byte of its character in the shaped text
+  float advance = 0;       ///< distance to the next glyph
   float offsetX = 0;
   float offsetY = 0;
 };
@@ -32,7 +32,7 @@ struct GlyphBitmap {
 /// How a glyph is drawn. Bold and italic glyphs are derived from the regular outline and keep its advance
 /// width, so that changing the style doesn't move the text.
 struct GlyphStyle {
-  float pixelSize = 16;
+  float fontSizeInPixels = 16;
   bool bold = false;
   bool italic = false;
   bool halo = false;  ///< draws a soft glow around the glyph instead of the glyph itself
@@ -60,7 +60,7 @@ class Font {
   /// Appends the glyphs for a single line of UTF-8 text.
   void Shape(std::string_view text, float size, std::vector<ShapedGlyph>& glyphs) const;
   /// Returns an empty bitmap for glyphs without an outline, such as spaces.
-  GlyphBitmap Rasterize(std::uint32_t glyph, const GlyphStyle& style) const;
+  GlyphBitmap Rasterize(std::uint32_t glyphId, const GlyphStyle& style) const;
 
  private:
   struct Face;

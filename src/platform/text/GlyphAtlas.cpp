@@ -30,40 +30,40 @@ GlyphAtlas::GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font) : f
       graphics.CreateTexture(EmptyImage(InitialTextureSize), {.name = "glyphs", .wrap = WrapMode::Clamp});
 }
 
-GlyphAtlas::Key GlyphAtlas::MakeKey(std::uint32_t glyph, const GlyphStyle& style) {
-  const auto sizeInSixteenths = static_cast<std::uint32_t>(std::lround(style.pixelSize * 16));
+GlyphAtlas::Key GlyphAtlas::MakeKey(std::uint32_t glyphId, const GlyphStyle& style) {
+  const auto sizeInSixteenths = static_cast<std::uint32_t>(std::lround(style.fontSizeInPixels * 16));
   const auto shiftInQuarters = static_cast<std::uint32_t>(std::lround(style.shiftX * 4)) & 3;
   const std::uint32_t flags = (style.halo ? 4U : 0U) | (style.bold ? 2U : 0U) | (style.italic ? 1U : 0U);
   // Bits 0 to 2: flags, 3 and 4: shift, from 5: size.
-  return {glyph, sizeInSixteenths << 5 | shiftInQuarters << 3 | flags};
+  return {glyphId, sizeInSixteenths << 5 | shiftInQuarters << 3 | flags};
 }
 
-const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphStyle& style) {
-  const Key key = MakeKey(glyph, style);
+const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyphId, const GlyphStyle& style) {
+  const Key key = MakeKey(glyphId, style);
   if (const auto found = entries.find(key); found != entries.end()) return &found->second;
-  const std::optional<Entry> entry = Rasterize(glyph, style);
+  const std::optional<Entry> entry = Rasterize(glyphId, style);
   if (!entry) return nullptr;
   return &entries.emplace(key, *entry).first->second;
 }
 
 // Draws a glyph into a free part of the texture. Returns nothing if the texture is full.
-std::optional<GlyphAtlas::Entry> GlyphAtlas::Rasterize(std::uint32_t glyph, const GlyphStyle& style) {
+std::optional<GlyphAtlas::Entry> GlyphAtlas::Rasterize(std::uint32_t glyphId, const GlyphStyle& style) {
   // Halos and very large glyphs are rasterized smaller and scaled up when they are drawn.
-  const float scale = std::max(style.halo ? HaloScale : 1, style.pixelSize / MaxRasterizedPixelSize);
+  const float scale = std::max(style.halo ? HaloScale : 1, style.fontSizeInPixels / MaxRasterizedPixelSize);
   GlyphStyle rasterizedStyle = style;
-  rasterizedStyle.pixelSize /= scale;
+  rasterizedStyle.fontSizeInPixels /= scale;
   rasterizedStyle.shiftX /= scale;
-  GlyphBitmap bitmap = font->Rasterize(glyph, rasterizedStyle);
+  GlyphBitmap bitmap = font->Rasterize(glyphId, rasterizedStyle);
   const bool isEmpty = bitmap.width <= 0 || bitmap.height <= 0;
   if (isEmpty) return Entry();
 
   const std::optional<Position> position = Allocate(bitmap.width, bitmap.height);
   if (!position) return std::nullopt;
-  texture->UpdateUnusedPart(position->x, position->y,
-                            {.format = PixelFormat::Alpha8,
-                             .width = bitmap.width,
-                             .height = bitmap.height,
-                             .pixels = std::move(bitmap.coverage)});
+  texture->UpdateUndrawnPart(position->x, position->y,
+                             {.format = PixelFormat::Alpha8,
+                              .width = bitmap.width,
+                              .height = bitmap.height,
+                              .pixels = std::move(bitmap.coverage)});
   // The texture is square, so both axes have the same scale.
   const auto textureSize = static_cast<float>(texture->Width());
   const auto toUv = [&](int pixels) { return static_cast<float>(pixels) / textureSize; };
@@ -93,7 +93,7 @@ std::optional<GlyphAtlas::Position> GlyphAtlas::Allocate(int width, int height) 
 }
 
 void GlyphAtlas::Clear() {
-  texture->Update(EmptyImage(std::min(MaxTextureSize, 2 * texture->Width())));
+  texture->ReplaceImage(EmptyImage(std::min(MaxTextureSize, 2 * texture->Width())));
   entries.clear();
   shelfX = shelfY = shelfHeight = 0;
 }

@@ -23,7 +23,7 @@ class GlyphAtlas {
 
   /// Returns the glyph, and rasterizes it first if it isn't cached. Returns null if the texture is full: then
   /// draw the glyphs found so far, call `Clear` and try again.
-  const Entry* Find(std::uint32_t glyph, const GlyphStyle& style);
+  const Entry* Find(std::uint32_t glyphId, const GlyphStyle& style);
   /// Removes all glyphs, and enlarges the texture unless it has its maximum size.
   void Clear();
   /// The shader "UI" reads this texture as "_AtlasTex".
@@ -31,22 +31,22 @@ class GlyphAtlas {
 
  private:
   struct Key {
-    std::uint32_t glyph;
+    std::uint32_t glyphId;
     /// The `GlyphStyle`, rounded and packed into bits.
     std::uint32_t style;
     bool operator==(const Key&) const = default;
   };
   struct Hash {
     std::size_t operator()(const Key& key) const {
-      return (key.glyph * 0x9E3779B97F4A7C15ULL) ^ (key.style * 0xC2B2AE3D27D4EB4FULL);
+      return (key.glyphId * 0x9E3779B97F4A7C15ULL) ^ (key.style * 0xC2B2AE3D27D4EB4FULL);
     }
   };
   struct Position {
     int x = 0, y = 0;
   };
 
-  static Key MakeKey(std::uint32_t glyph, const GlyphStyle& style);
-  std::optional<Entry> Rasterize(std::uint32_t glyph, const GlyphStyle& style);
+  static Key MakeKey(std::uint32_t glyphId, const GlyphStyle& style);
+  std::optional<Entry> Rasterize(std::uint32_t glyphId, const GlyphStyle& style);
   std::optional<Position> Allocate(int width, int height);
 
   std::shared_ptr<const Font> font;

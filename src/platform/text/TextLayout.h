@@ -26,9 +26,9 @@ struct TextStyle {
 /// The layout doesn't depend on colors, bold and italic: it stays valid while a text appears or fades.
 struct TextLayout {
   struct Glyph {
-    std::uint32_t glyph = 0;  ///< for `Font::Rasterize`
-    std::uint32_t byte = 0;   ///< first byte of its character in the plain text
-    float x = 0;              ///< pen position on the baseline
+    std::uint32_t id = 0;    ///< for `Font::Rasterize`
+    std::uint32_t byte = 0;  ///< first byte of its character in the plain text
+    float x = 0;             ///< pen position on the baseline
     float y = 0;
     float size = 0;
   };

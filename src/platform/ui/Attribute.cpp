@@ -32,11 +32,11 @@ std::vector<std::string_view> SplitWords(std::string_view text) {
   }
 }
 
-float Attribute::Number() const {
+float Attribute::AsNumber() const {
   return ToNumber(value);
 }
 
-bool Attribute::Flag() const {
+bool Attribute::AsBool() const {
   return OneOf<bool>({{"true", true}, {"false", false}});
 }
 
@@ -123,17 +123,17 @@ bool ReadBoxAttribute(const Attribute& attribute, Box& box) {
   const std::string_view key = attribute.name;
   if (key == "width") return Assign(box.width, attribute.AsLength());
   if (key == "height") return Assign(box.height, attribute.AsLength());
-  if (key == "min-width") return Assign(box.minimumWidth, attribute.Number());
-  if (key == "max-width") return Assign(box.maximumWidth, attribute.Number());
-  if (key == "min-height") return Assign(box.minimumHeight, attribute.Number());
-  if (key == "max-height") return Assign(box.maximumHeight, attribute.Number());
-  if (key == "shrink-to") return Assign(box.shrunkHeight, attribute.Number());
-  if (key == "aspect") return Assign(box.aspect, attribute.Number());
+  if (key == "min-width") return Assign(box.minimumWidth, attribute.AsNumber());
+  if (key == "max-width") return Assign(box.maximumWidth, attribute.AsNumber());
+  if (key == "min-height") return Assign(box.minimumHeight, attribute.AsNumber());
+  if (key == "max-height") return Assign(box.maximumHeight, attribute.AsNumber());
+  if (key == "shrink-to") return Assign(box.shrunkHeight, attribute.AsNumber());
+  if (key == "aspect") return Assign(box.aspect, attribute.AsNumber());
   if (key == "x") return Assign(box.alignX, ReadHorizontalAlignment(attribute));
   if (key == "y") return Assign(box.alignY, attribute.AsVerticalAlignment());
   if (key == "margin") return Assign(box.margin, attribute.AsEdges());
   if (key == "padding") return Assign(box.padding, attribute.AsEdges());
-  if (key == "spacing") return Assign(box.spacing, attribute.Number());
+  if (key == "spacing") return Assign(box.spacing, attribute.AsNumber());
   if (key == "children-x") return Assign(box.alignChildrenX, ReadHorizontalAlignment(attribute));
   if (key == "children-y") return Assign(box.alignChildrenY, attribute.AsVerticalAlignment());
   if (key == "arrange") return Assign(box.arrangement, ReadArrangement(attribute));
@@ -142,7 +142,7 @@ bool ReadBoxAttribute(const Attribute& attribute, Box& box) {
 
 }  // namespace
 
-bool Element::ReadAttribute(const Attribute& attribute) {
+bool Element::ReadAttributeIfKnown(const Attribute& attribute) {
   if (attribute.landscape) {
     // The landscape settings start as a copy of the portrait settings.
     if (!landscapeBox) landscapeBox = box;
@@ -153,20 +153,20 @@ bool Element::ReadAttribute(const Attribute& attribute) {
 
   const std::string_view key = attribute.name;
   if (key == "name") return Assign(name, attribute.value);
-  if (key == "active") return Assign(active, attribute.Flag());
-  if (key == "enabled") return Assign(enabled, attribute.Flag());
-  if (key == "opacity") return Assign(transform.opacity, attribute.Number());
+  if (key == "active") return Assign(active, attribute.AsBool());
+  if (key == "enabled") return Assign(enabled, attribute.AsBool());
+  if (key == "opacity") return Assign(transform.opacity, attribute.AsNumber());
   if (key == "fill") return Assign(background.fill, attribute.AsColor());
   if (key == "fill-below") return Assign(background.bottomFill, attribute.AsColor());
-  if (key == "radius") return Assign(background.radius, attribute.Number());
+  if (key == "radius") return Assign(background.radius, attribute.AsNumber());
   if (key == "border") return Assign(background.border, attribute.AsColor());
-  if (key == "border-width") return Assign(background.borderWidth, attribute.Number());
-  if (key == "shadow") return Assign(background.shadow, attribute.Number());
+  if (key == "border-width") return Assign(background.borderWidth, attribute.AsNumber());
+  if (key == "shadow") return Assign(background.shadow, attribute.AsNumber());
   if (key == "entrance") return Assign(entrance, ReadEntrance(attribute));
-  // Layout files have shorter names for the following settings.
-  if (key == "blocks") return Assign(blocksPointer, attribute.Flag());
-  if (key == "settles") return Assign(inputDelay, attribute.Number());
-  if (key == "main") return Assign(isDefaultControl, attribute.Flag());
+  // These names differ from the fields, but existing layout files use them.
+  if (key == "blocks") return Assign(blocksPointer, attribute.AsBool());
+  if (key == "settles") return Assign(inputDelay, attribute.AsNumber());
+  if (key == "main") return Assign(isDefaultControl, attribute.AsBool());
   return false;
 }
 

@@ -43,8 +43,8 @@ struct Attribute {
   bool landscape = false;
   const LayoutNames& names;
 
-  float Number() const;
-  bool Flag() const;
+  float AsNumber() const;
+  bool AsBool() const;
   /// Accepts "#RRGGBB", "#RRGGBBAA" and "@NAME" for a named color.
   Color AsColor() const;
   /// Accepts "content", "fill", a percentage or a number of units.
@@ -68,8 +68,7 @@ struct Attribute {
   }
 };
 
-/// Sets a field and returns true, so that `Element::ReadAttribute` can set a field and report the attribute
-/// as known in one statement.
+/// Sets a field and returns true, the result of `Element::ReadAttributeIfKnown` for a known attribute.
 template <class T, class Value>
 bool Assign(T& field, Value&& value) {
   field = std::forward<Value>(value);

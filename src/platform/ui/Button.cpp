@@ -28,7 +28,7 @@ void Button::OnPointer(const PointerEvent& event) {
       break;
     case PointerEvent::Phase::Release:
       isPressed = false;
-      tapPosition = event.position;
+      lastTapPosition = event.position;
       if (event.isInside) OnTap();
       break;
     case PointerEvent::Phase::Cancel:

@@ -9,9 +9,8 @@ namespace Plotvane::Ui {
 class Button : public Element {
  public:
   std::function<void()> onClick;
-  /// Position of the last tap, in the coordinates of `Area`. If the button was activated with the keyboard,
-  /// this is its center.
-  Vec2 TapPosition() const { return tapPosition; }
+  /// In the coordinates of `Area`. The center of the button if it was activated with the keyboard.
+  Vec2 LastTapPosition() const { return lastTapPosition; }
 
   void Paint(ElementPainter& painter) const override;
   void Update(float seconds) override;
@@ -31,7 +30,7 @@ class Button : public Element {
   virtual void PaintBackground(ElementPainter& painter) const;
 
  private:
-  Vec2 tapPosition;
+  Vec2 lastTapPosition;
   bool isPressed = false;
   bool isHovered = false;
   float pressProgress = 0;  ///< progress of the animation from released (0) to pressed (1)

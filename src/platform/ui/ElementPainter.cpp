@@ -13,12 +13,12 @@ constexpr std::size_t MaxVertices = 60'000;
 constexpr float MinLargeSurface = 40'000;  ///< in pixels
 constexpr std::size_t MinLongText = 50;
 
-// Values that tell the "UI" shader to fill a shape with a glyph or a color. 0 fills it with the texture.
-constexpr float GlyphFill = 1;
-constexpr float ColorFill = 2;
+// Fill modes of the "UI" shader. By default, it fills a shape with the texture.
+constexpr float FillWithGlyph = 1;
+constexpr float FillWithColor = 2;
 
-void SetFill(Vertex& corner, float fill) {
-  corner.extra2.w = fill;
+void SetFillMode(Vertex& corner, float fillMode) {
+  corner.extra2.w = fillMode;
 }
 
 float ClampedAlpha(const Color& color) {
@@ -30,20 +30,19 @@ Color MultiplyAlpha(Color color, float factor) {
   return color;
 }
 
-/// Returns the color of the letters in a span. A color in the markup replaces that of the text, but keeps its
+/// Returns the color of the glyphs in a span. A color in the markup replaces that of the text, but keeps its
 /// opacity.
-Color LetterColor(const MarkupSpan& span, const Color& textColor) {
+Color GlyphColor(const MarkupSpan& span, const Color& textColor) {
   return span.color ? MultiplyAlpha(*span.color, ClampedAlpha(textColor)) : textColor;
 }
 
-/// Makes a halo as translucent as its letter.
-Color HaloColor(const Color& halo, const Color& letterColor) {
-  return MultiplyAlpha(halo, ClampedAlpha(letterColor));
+/// Makes a halo as translucent as its glyph.
+Color HaloColor(const Color& halo, const Color& glyphColor) {
+  return MultiplyAlpha(halo, ClampedAlpha(glyphColor));
 }
 
-/// Aligns a glyph to whole pixels, which keeps it sharp. Horizontally, this alone would make the letter
-/// spacing uneven. The remaining offset, in quarters of a pixel, therefore becomes part of the style: the
-/// atlas has an image of the glyph for each of these offsets. Halos are only aligned to whole pixels.
+/// Aligns a glyph to whole pixels, which keeps it sharp. `style.shiftX` gets the remaining horizontal
+/// distance in quarters of a pixel: without it, the letter spacing would be uneven. Halos don't need it.
 void AlignToPixels(Vec2& baseline, GlyphStyle& style) {
   const float positionsPerPixel = style.halo ? 1 : 4;
   const float x = std::round(baseline.x * positionsPerPixel) / positionsPerPixel;
@@ -125,17 +124,19 @@ void ElementPainter::DrawBackground(const Background& background, const Rect& ar
   if (background.shadow > 0) {
     const Color shadowColor{0, 0, 0, 0.45f};
     const BoxShape shape{.radius = background.radius + background.shadow, .softness = 2 * background.shadow};
-    AddBox(ShadowArea(area, background.shadow), shape, shadowColor, shadowColor);
+    DrawShape(ShadowArea(area, background.shadow), shape, shadowColor, shadowColor);
   }
   const Color bottomFill = background.bottomFill.value_or(background.fill);
   if (background.fill.a > 0 || bottomFill.a > 0)
-    AddBox(area, {.radius = background.radius}, background.fill, bottomFill);
-  if (background.borderWidth > 0 && background.border.a > 0)
-    DrawBox(area, background.border, background.radius, background.borderWidth);
+    DrawShape(area, {.radius = background.radius}, background.fill, bottomFill);
+  if (background.borderWidth > 0 && background.border.a > 0) {
+    const BoxShape shape{.radius = background.radius, .border = background.borderWidth};
+    DrawShape(area, shape, background.border, background.border);
+  }
 }
 
 void ElementPainter::DrawBox(const Rect& area, const Color& color, float cornerRadius, float outlineWidth) {
-  AddBox(area, {.radius = cornerRadius, .border = outlineWidth}, color, color);
+  DrawShape(area, {.radius = cornerRadius, .border = outlineWidth}, color, color);
 }
 
 void ElementPainter::DrawTexture(const TexturePtr& newTexture, const Rect& area, const Rect& uv,
@@ -147,18 +148,18 @@ void ElementPainter::DrawTexture(const TexturePtr& newTexture, const Rect& area,
   AddTransformedBox(area, {.radius = cornerRadius}, uv, color);
 }
 
-void ElementPainter::AddBox(const Rect& area, const BoxShape& shape, const Color& topColor,
-                            const Color& bottomColor) {
+void ElementPainter::DrawShape(const Rect& area, const BoxShape& shape, const Color& topColor,
+                               const Color& bottomColor) {
   SelectMaterial(CheapestMaterial(area, shape));
   const std::span<Vertex> corners = AddTransformedBox(area, shape, /*uv=*/{}, topColor);
   // The first two vertices are the lower corners.
   corners[0].color = corners[1].color = MultiplyAlpha(bottomColor, opacity);
-  for (Vertex& corner : corners) SetFill(corner, ColorFill);
+  for (Vertex& corner : corners) SetFillMode(corner, FillWithColor);
 }
 
 std::span<Vertex> ElementPainter::AddTransformedBox(const Rect& area, const BoxShape& shape, const Rect& uv,
                                                     const Color& color) {
-  Plotvane::AddBox(mesh, area, shape, uv, MultiplyAlpha(color, opacity));
+  AddBox(mesh, area, shape, uv, MultiplyAlpha(color, opacity));
   const std::span<Vertex> corners = LastQuad();
   for (Vertex& corner : corners) corner.position = toPixels.Apply(corner.position);
   return corners;
@@ -177,70 +178,70 @@ const Material& ElementPainter::CheapestMaterial(const Rect& area, const BoxShap
 void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin,
                               const Color& color, bool bold, const Color& halo) {
   if (!atlas) return;
-  const DrawnText drawn{layout, text, origin, color, bold, halo};
-  // Draw all halos first. Otherwise, the halo of each letter would cover part of the previous letter.
+  const TextToDraw textToDraw{layout, text, origin, color, bold, halo};
+  // Draw all halos first. Otherwise, the halo of each glyph would cover part of the previous glyph.
   if (halo.a > 0) {
-    DrawGlyphs(drawn, /*asHalos=*/true);
-    // Start a new draw call for the letters. While a text is typed, each new letter adds a halo and a glyph.
-    // In a shared call, all other letters would lie between these two changes, and `FramePainter` redraws
-    // everything between the first and the last change of a call.
+    DrawGlyphs(textToDraw, /*asHalos=*/true);
+    // `FramePainter` redraws everything between the first and the last change of a draw call. If halos and
+    // glyphs shared a call, each letter that appears would redraw the whole text.
     SendBatchToPainter();
     painter.Submit();
   }
-  DrawGlyphs(drawn, /*asHalos=*/false);
+  DrawGlyphs(textToDraw, /*asHalos=*/false);
 }
 
-// Draws the letters of a text, or only their halos.
-void ElementPainter::DrawGlyphs(const DrawnText& drawn, bool asHalos) {
+// Draws the glyphs of a text, or only their halos.
+void ElementPainter::DrawGlyphs(const TextToDraw& text, bool asHalos) {
   // Long texts use a faster shader variant. Short ones share a draw call with other elements.
-  const bool isLong = drawn.layout.glyphs.size() > MinLongText;
+  const bool isLong = text.layout.glyphs.size() > MinLongText;
   const Material& textMaterial = isLong ? materials.glyphs : materials.general;
-  const std::vector<MarkupSpan>& spans = drawn.text.spans;
+  const std::vector<MarkupSpan>& spans = text.markedText.spans;
   auto span = spans.begin();
-  for (const TextLayout::Glyph& glyph : drawn.layout.glyphs) {
+  for (const TextLayout::Glyph& glyph : text.layout.glyphs) {
     // Go to the span that contains the glyph.
     while (span + 1 != spans.end() && (span + 1)->begin <= glyph.byte) ++span;
 
-    const Color letterColor = LetterColor(*span, drawn.color);
-    const Vec2 baseline = toPixels.Apply({drawn.origin.x + glyph.x, drawn.origin.y + glyph.y});
-    const float pixelSize = glyph.size * pixelsPerUnit;
-    const bool isVisible = letterColor.a > 0 && IsLineVisible(baseline.y, pixelSize);
+    const Color glyphColor = GlyphColor(*span, text.color);
+    const Vec2 baseline = toPixels.Apply({text.origin.x + glyph.x, text.origin.y + glyph.y});
+    const float fontSizeInPixels = glyph.size * pixelsPerUnit;
+    const bool isVisible = glyphColor.a > 0 && IsLineVisible(baseline.y, fontSizeInPixels);
     if (!isVisible) continue;
 
-    const GlyphStyle style{
-        .pixelSize = pixelSize, .bold = drawn.bold || span->bold, .italic = span->italic, .halo = asHalos};
-    const Color glyphColor = asHalos ? HaloColor(drawn.halo, letterColor) : letterColor;
-    DrawGlyph(glyph.glyph, style, baseline, MultiplyAlpha(glyphColor, opacity), textMaterial);
+    const GlyphStyle style{.fontSizeInPixels = fontSizeInPixels,
+                           .bold = text.bold || span->bold,
+                           .italic = span->italic,
+                           .halo = asHalos};
+    const Color color = asHalos ? HaloColor(text.halo, glyphColor) : glyphColor;
+    DrawGlyph(glyph.id, style, baseline, MultiplyAlpha(color, opacity), textMaterial);
   }
 }
 
-/// Used to skip invisible lines: in a scroll view, most lines of a long text are outside the view.
-bool ElementPainter::IsLineVisible(float baseline, float pixelSize) const {
+bool ElementPainter::IsLineVisible(float baseline, float fontSizeInPixels) const {
   // An upper bound for the ascent and descent of any glyph.
-  const float maxHeight = 2 * pixelSize;
+  const float maxHeight = 2 * fontSizeInPixels;
   const Rect& visibleArea = visibleAreas.back();
   return baseline >= visibleArea.y - maxHeight && baseline <= visibleArea.Top() + maxHeight;
 }
 
-bool ElementPainter::IsUnscaled() const {
-  return toPixels.a == pixelsPerUnit && toPixels.d == pixelsPerUnit && toPixels.b == 0 && toPixels.c == 0;
+bool ElementPainter::IsScaledOrRotated() const {
+  return toPixels.a != pixelsPerUnit || toPixels.d != pixelsPerUnit || toPixels.b != 0 || toPixels.c != 0;
 }
 
 // Draws a glyph with its image from the atlas. Text that is scaled or rotated reuses the images of the
 // unscaled text and isn't aligned to pixels.
-void ElementPainter::DrawGlyph(std::uint32_t glyph, GlyphStyle style, Vec2 baseline, const Color& color,
+void ElementPainter::DrawGlyph(std::uint32_t glyphId, GlyphStyle style, Vec2 baseline, const Color& color,
                                const Material& textMaterial) {
-  const bool isUnscaled = IsUnscaled();
-  if (isUnscaled) AlignToPixels(baseline, style);
-  const GlyphAtlas::Entry* const entry = FindGlyph(glyph, style);
+  const bool isTransformed = IsScaledOrRotated();
+  if (!isTransformed) AlignToPixels(baseline, style);
+  const GlyphAtlas::Entry* const entry = FindGlyph(glyphId, style);
   if (!entry || entry->width <= 0) return;
 
   SelectMaterial(textMaterial);
   AddQuad(mesh, {entry->left, entry->bottom, entry->width, entry->height}, entry->uv, color);
   for (Vertex& corner : LastQuad()) {
-    const Vec2 offset = isUnscaled ? corner.position : TransformOffset(corner.position);
+    const Vec2 offset = isTransformed ? TransformOffset(corner.position) : corner.position;
     corner.position = baseline + offset;
-    SetFill(corner, GlyphFill);
+    SetFillMode(corner, FillWithGlyph);
   }
 }
 
@@ -251,13 +252,13 @@ Vec2 ElementPainter::TransformOffset(Vec2 offset) const {
           (toPixels.b * offset.x + toPixels.d * offset.y) * unitsPerPixel};
 }
 
-const GlyphAtlas::Entry* ElementPainter::FindGlyph(std::uint32_t glyph, const GlyphStyle& style) {
-  if (const GlyphAtlas::Entry* const entry = atlas->Find(glyph, style)) return entry;
+const GlyphAtlas::Entry* ElementPainter::FindGlyph(std::uint32_t glyphId, const GlyphStyle& style) {
+  if (const GlyphAtlas::Entry* const entry = atlas->Find(glyphId, style)) return entry;
   // The atlas is full. Draw everything that uses its glyphs before clearing it.
   SendBatchToPainter();
   painter.Flush();
   atlas->Clear();
-  return atlas->Find(glyph, style);
+  return atlas->Find(glyphId, style);
 }
 
 }  // namespace Plotvane::Ui

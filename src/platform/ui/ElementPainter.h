@@ -67,8 +67,8 @@ class ElementPainter {
   void PopClip();
 
  private:
-  /// Adds a box that is filled with a vertical gradient.
-  void AddBox(const Rect& area, const BoxShape& shape, const Color& topColor, const Color& bottomColor);
+  /// Draws a box that is filled with a vertical gradient.
+  void DrawShape(const Rect& area, const BoxShape& shape, const Color& topColor, const Color& bottomColor);
   /// Adds the vertices of a box to the batch, transformed to pixels, and returns them. `uv`: the part of the
   /// current texture that fills the box.
   std::span<Vertex> AddTransformedBox(const Rect& area, const BoxShape& shape, const Rect& uv,
@@ -76,23 +76,23 @@ class ElementPainter {
   const Material& CheapestMaterial(const Rect& area, const BoxShape& shape) const;
 
   /// The arguments of `DrawText`.
-  struct DrawnText {
+  struct TextToDraw {
     const TextLayout& layout;
-    const MarkedText& text;
+    const MarkedText& markedText;
     Vec2 origin;
     Color color;
     bool bold;
     Color halo;
   };
-  void DrawGlyphs(const DrawnText& drawn, bool asHalos);
+  void DrawGlyphs(const TextToDraw& text, bool asHalos);
   /// `baseline`: the origin of the glyph on the baseline, in pixels.
-  void DrawGlyph(std::uint32_t glyph, GlyphStyle style, Vec2 baseline, const Color& color,
+  void DrawGlyph(std::uint32_t glyphId, GlyphStyle style, Vec2 baseline, const Color& color,
                  const Material& textMaterial);
   /// Returns null if the glyph doesn't fit into an empty atlas.
-  const GlyphAtlas::Entry* FindGlyph(std::uint32_t glyph, const GlyphStyle& style);
-  /// Whether the current element is neither scaled nor rotated.
-  bool IsUnscaled() const;
-  bool IsLineVisible(float baseline, float pixelSize) const;
+  const GlyphAtlas::Entry* FindGlyph(std::uint32_t glyphId, const GlyphStyle& style);
+  /// Whether the current element is scaled or rotated.
+  bool IsScaledOrRotated() const;
+  bool IsLineVisible(float baseline, float fontSizeInPixels) const;
   Vec2 TransformOffset(Vec2 offset) const;
 
   void SelectMaterial(const Material& newMaterial);

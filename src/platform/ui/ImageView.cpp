@@ -61,15 +61,15 @@ void ImageView::PaintTexture(ElementPainter& painter) const {
   painter.DrawTexture(texture, area, uv, background.radius, color);
 }
 
-bool ImageView::ReadAttribute(const Attribute& attribute) {
-  if (attribute.landscape) return Element::ReadAttribute(attribute);
+bool ImageView::ReadAttributeIfKnown(const Attribute& attribute) {
+  if (attribute.landscape) return Element::ReadAttributeIfKnown(attribute);
   if (attribute.name == "picture") return Assign(texture, attribute.AsTexture());
   if (attribute.name == "color") return Assign(color, attribute.AsColor());
   if (attribute.name == "fit") {
     fit = attribute.OneOf<Fit>({{"stretch", Fit::Stretch}, {"contain", Fit::Contain}, {"cover", Fit::Cover}});
     return true;
   }
-  return Element::ReadAttribute(attribute);
+  return Element::ReadAttributeIfKnown(attribute);
 }
 
 }  // namespace Plotvane::Ui

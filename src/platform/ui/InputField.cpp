@@ -74,10 +74,10 @@ void InputField::SetCharacterLimit(std::size_t newLimit) {
 }
 
 // Inserts the characters one by one, and skips those that `validate` rejects and those beyond the limit.
-void InputField::Insert(std::string_view added, bool isUserInput) {
+void InputField::Insert(std::string_view newText, bool isUserInput) {
   std::u16string before = ToUtf16(std::string_view(text).substr(0, caret));
   const std::u16string after = ToUtf16(std::string_view(text).substr(caret));
-  for (const std::u16string& character : SplitCharacters(added)) {
+  for (const std::u16string& character : SplitCharacters(newText)) {
     if (IsControlCharacter(character[0])) continue;
     const bool exceedsLimit = limit > 0 && before.size() + after.size() + character.size() > limit;
     if (exceedsLimit) break;
@@ -150,12 +150,13 @@ bool InputField::OnKey(EditKey key) {
   const bool isHandled = HandleEditKey(key);
   const bool keepsSelection = key == EditKey::SelectAll || key == EditKey::Copy;
   if (!keepsSelection) isAllSelected = false;
-  if (key == EditKey::Enter) return Submit();
+  if (key == EditKey::Enter) return HandleEnterKey();
   if (text != previousText) NotifyChange();
   return isHandled;
 }
 
-// Handles a key that moves the caret or changes the text. Returns false for other keys.
+// Handles a key that moves the caret or changes the text. Returns false for other keys. `OnKey` then clears
+// the selection.
 bool InputField::HandleEditKey(EditKey key) {
   const bool isEraseKey = key == EditKey::Backspace || key == EditKey::Delete;
   if (isEraseKey && isAllSelected) {
@@ -189,7 +190,7 @@ bool InputField::HandleEditKey(EditKey key) {
   }
 }
 
-// Returns false if the key isn't one for the clipboard.
+// Returns false if the key isn't a clipboard shortcut.
 bool InputField::HandleClipboardKey(EditKey key) {
   const Canvas* const canvas = GetCanvas();
   const bool canCopy = isAllSelected && canvas && canvas->copyText;
@@ -212,7 +213,7 @@ bool InputField::HandleClipboardKey(EditKey key) {
   }
 }
 
-bool InputField::Submit() {
+bool InputField::HandleEnterKey() {
   // Ignore the key: it was probably meant for the previous screen.
   if (!IsInputDelayOver()) return true;
   const auto handler = onSubmit;  // a copy, as the handler may remove the field
@@ -300,52 +301,53 @@ void InputField::PaintText(ElementPainter& painter, const Rect& content, bool ha
   const float textEndX = displayed.isHint ? 0 : CaretX(textLayout, displayed.text.size());
   ScrollToCaret(caretX, textEndX, content.width);
 
-  const Vec2 topLeft{content.x - scrollOffset, content.Center().y + fontSize * LineHeight / 2};
+  const Vec2 textOrigin{content.x - scrollOffset, content.Center().y + fontSize * LineHeight / 2};
   if (displayed.composedBytes > 0) {
     const float compositionX = CaretX(textLayout, displayed.caret - displayed.composedBytes);
-    PaintUnderline(painter, topLeft, compositionX, caretX);
+    PaintUnderline(painter, textOrigin, compositionX, caretX);
   }
-  if (hasFocus && isAllSelected) PaintSelection(painter, topLeft, textLayout.width);
+  if (hasFocus && isAllSelected) PaintSelection(painter, textOrigin, textLayout.width);
   const Color textColor = displayed.isHint ? WithOpacity(color, HintOpacity) : color;
-  painter.DrawText(textLayout, MakeUnstyledText(displayed.text), topLeft, textColor);
+  painter.DrawText(textLayout, MakeUnstyledText(displayed.text), textOrigin, textColor);
   const bool isCaretVisible = std::fmod(secondsSinceChange, 2 * BlinkSeconds) < BlinkSeconds;
-  if (hasFocus && isCaretVisible) PaintCaret(painter, topLeft, caretX);
+  if (hasFocus && isCaretVisible) PaintCaret(painter, textOrigin, caretX);
 }
 
-void InputField::PaintUnderline(ElementPainter& painter, Vec2 topLeft, float beginX, float endX) const {
-  const float y = topLeft.y - fontSize * UnderlineOffset;
-  painter.DrawBox({topLeft.x + beginX, y, endX - beginX, UnderlineHeight}, accent);
+void InputField::PaintUnderline(ElementPainter& painter, Vec2 textOrigin, float beginOffset,
+                                float endOffset) const {
+  const float y = textOrigin.y - fontSize * UnderlineOffset;
+  painter.DrawBox({textOrigin.x + beginOffset, y, endOffset - beginOffset, UnderlineHeight}, accent);
 }
 
-void InputField::PaintSelection(ElementPainter& painter, Vec2 topLeft, float width) const {
+void InputField::PaintSelection(ElementPainter& painter, Vec2 textOrigin, float width) const {
   const float height = fontSize * LineHeight;
   const Color selectionColor = WithOpacity(accent, SelectionOpacity);
-  painter.DrawBox({topLeft.x, topLeft.y - height, width, height}, selectionColor, SelectionRadius);
+  painter.DrawBox({textOrigin.x, textOrigin.y - height, width, height}, selectionColor, SelectionRadius);
 }
 
-void InputField::PaintCaret(ElementPainter& painter, Vec2 topLeft, float caretX) const {
-  const float x = topLeft.x + caretX - CaretOverlap;
-  const float bottom = topLeft.y - fontSize * CaretBottomOffset;
+void InputField::PaintCaret(ElementPainter& painter, Vec2 textOrigin, float caretOffset) const {
+  const float x = textOrigin.x + caretOffset - CaretOverlap;
+  const float bottom = textOrigin.y - fontSize * CaretBottomOffset;
   painter.DrawBox({x, bottom, CaretWidth, fontSize * CaretHeight}, accent, CaretRadius);
 }
 
-bool InputField::ReadAttribute(const Attribute& attribute) {
+bool InputField::ReadAttributeIfKnown(const Attribute& attribute) {
   // Only the size and the position of the field can differ in landscape. `Element` reads them.
-  if (attribute.landscape) return Element::ReadAttribute(attribute);
+  if (attribute.landscape) return Element::ReadAttributeIfKnown(attribute);
   const std::string_view key = attribute.name;
   if (key == "text") {
     SetText(attribute.value);
     return true;
   }
   if (key == "limit") {
-    SetCharacterLimit(static_cast<std::size_t>(std::max(0.0f, attribute.Number())));
+    SetCharacterLimit(static_cast<std::size_t>(std::max(0.0f, attribute.AsNumber())));
     return true;
   }
   if (key == "hint") return Assign(hint, attribute.value);
-  if (key == "size") return Assign(fontSize, attribute.Number());
+  if (key == "size") return Assign(fontSize, attribute.AsNumber());
   if (key == "color") return Assign(color, attribute.AsColor());
   if (key == "accent") return Assign(accent, attribute.AsColor());
-  return Element::ReadAttribute(attribute);
+  return Element::ReadAttributeIfKnown(attribute);
 }
 
 }  // namespace Plotvane::Ui

@@ -37,7 +37,7 @@ class InputField : public Element {
   void OnComposition(const std::string& newComposition) override;
   void OnFocusLost() override;
   bool OnKey(EditKey key) override;
-  bool ReadAttribute(const Attribute& attribute) override;
+  bool ReadAttributeIfKnown(const Attribute& attribute) override;
 
  protected:
   InputField(const InputField& other);
@@ -61,7 +61,7 @@ class InputField : public Element {
   // Functions for editing the text. All positions are byte offsets in `text`.
 
   /// Inserts text at the caret. `isUserInput`: whether to call `validate`.
-  void Insert(std::string_view added, bool isUserInput);
+  void Insert(std::string_view newText, bool isUserInput);
   std::u16string Validate(std::u16string character, const std::u16string& before,
                           const std::u16string& after) const;
   void Erase(std::size_t begin, std::size_t end);
@@ -70,7 +70,7 @@ class InputField : public Element {
   std::size_t NextCharacter(std::size_t position) const;
   bool HandleEditKey(EditKey key);
   bool HandleClipboardKey(EditKey key);
-  bool Submit();
+  bool HandleEnterKey();
 
   DisplayedText GetDisplayedText() const;
   const TextLayout& LayOut(const std::string& displayed) const;
@@ -78,11 +78,11 @@ class InputField : public Element {
   void ScrollToCaret(float caretX, float textEndX, float visibleWidth) const;
   void PaintText(ElementPainter& painter, const Rect& content, bool hasFocus) const;
 
-  // `topLeft`: the upper left corner of the text. The x coordinates are relative to it.
+  // `textOrigin`: the upper left corner of the text. Offsets are horizontal distances from there.
 
-  void PaintUnderline(ElementPainter& painter, Vec2 topLeft, float beginX, float endX) const;
-  void PaintSelection(ElementPainter& painter, Vec2 topLeft, float width) const;
-  void PaintCaret(ElementPainter& painter, Vec2 topLeft, float caretX) const;
+  void PaintUnderline(ElementPainter& painter, Vec2 textOrigin, float beginOffset, float endOffset) const;
+  void PaintSelection(ElementPainter& painter, Vec2 textOrigin, float width) const;
+  void PaintCaret(ElementPainter& painter, Vec2 textOrigin, float caretOffset) const;
 
   std::string text;
   std::string hint;

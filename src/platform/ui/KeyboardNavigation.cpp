@@ -103,6 +103,16 @@ bool CanScrollVertically(const Element& element) {
   return element.AcceptsDrag({0, 1}) || element.AcceptsDrag({0, -1});
 }
 
+/// Returns the first view that can scroll and contains none of the controls, or null.
+Element* FindScrollViewWithoutControls(const std::vector<Element*>& elements,
+                                       const std::vector<Element*>& controls) {
+  for (Element* element : elements) {
+    const auto isInElement = [&](const Element* control) { return IsWithin(control, element); };
+    if (CanScrollVertically(*element) && std::ranges::none_of(controls, isInElement)) return element;
+  }
+  return nullptr;
+}
+
 /// Returns the cost of moving from one area to another with an arrow key. The control with the lowest cost is
 /// selected. Returns nothing if `to` doesn't lie in the direction of the key.
 std::optional<float> NavigationCost(const Rect& from, const Rect& to, Vec2 direction) {
@@ -217,18 +227,14 @@ KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
   if (overlay && !overlay->IsInputDelayOver()) return {.overlay = overlay};
 
   Scope scope{.overlay = overlay};
-  // The reachable elements are in the reverse order of the layout.
+  // The reachable elements are in the reverse order of the layout, the controls in the order of the layout.
   for (Element* element : reachable.elements | std::views::reverse) {
     if (element->IsControl() && element != overlay) scope.controls.push_back(element);
   }
   scope.defaultControl = FindFirst(reachable.elements, [](const Element* element) {
     return element->isDefaultControl && element->AcceptsPointer();
   });
-  // The arrow keys scroll a view that has no controls to select.
-  scope.scrollView = FindFirst(reachable.elements, [&](const Element* element) {
-    const auto isInElement = [&](const Element* control) { return IsWithin(control, element); };
-    return CanScrollVertically(*element) && std::ranges::none_of(scope.controls, isInElement);
-  });
+  scope.scrollViewWithoutControls = FindScrollViewWithoutControls(reachable.elements, scope.controls);
   return scope;
 }
 
@@ -286,7 +292,7 @@ bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   return true;
 }
 
-// Enter activates a control, Tab and the arrow keys select one. The arrow keys also scroll a view that has no
+// Enter activates a control. Tab and the arrow keys select one, but arrow keys first scroll a view without
 // controls. Returns false if the screen has nothing that the key can activate, select or scroll.
 bool KeyboardNavigation::HandleKey(EditKey key) {
   const auto direction = ArrowDirection(key);
@@ -299,8 +305,9 @@ bool KeyboardNavigation::HandleKey(EditKey key) {
   if (isEnter) return HandleEnterKey(scope, current);
 
   // The Down key scrolls like a drag upwards: the directions are opposite.
-  if (direction && scope.scrollView && scope.scrollView->AcceptsDrag(*direction * -1)) {
-    Scroll(*scope.scrollView, -direction->y * ScrollPerKey);
+  Element* const view = scope.scrollViewWithoutControls;
+  if (direction && view && view->AcceptsDrag(*direction * -1)) {
+    Scroll(*view, -direction->y * ScrollPerKey);
     return true;
   }
   if (scope.controls.empty()) return false;
@@ -308,7 +315,7 @@ bool KeyboardNavigation::HandleKey(EditKey key) {
   if (!current) {
     SelectInitialControl(scope, direction);
   } else if (isTab) {
-    SelectNextInTabOrder(scope, *current, key == EditKey::BackTab);
+    SelectNextControl(scope, *current, key == EditKey::BackTab);
   } else if (Element* const neighbor = FindNeighbor(scope.controls, *current, *direction)) {
     Select(neighbor);
   }
@@ -349,7 +356,7 @@ void KeyboardNavigation::SelectInitialControl(const Scope& scope, std::optional<
   Select(neighbor ? neighbor : initial);
 }
 
-void KeyboardNavigation::SelectNextInTabOrder(const Scope& scope, const Element& current, bool isBackwards) {
+void KeyboardNavigation::SelectNextControl(const Scope& scope, const Element& current, bool isBackwards) {
   const std::size_t count = scope.controls.size();
   const auto index =
       static_cast<std::size_t>(std::ranges::find(scope.controls, &current) - scope.controls.begin());
@@ -363,7 +370,7 @@ void KeyboardNavigation::Activate(Element& element) {
   for (const auto phase : {PointerEvent::Phase::Press, PointerEvent::Phase::Release}) {
     element.OnPointer({.phase = phase, .position = element.Area().Center(), .isInside = true});
   }
-  root.GetCanvas()->RestartInputDelaysIfDialogClosed(element);
+  root.GetCanvas()->IgnoreInputBrieflyIfDialogClosed(element);
   if (element.isSelected && !element.IsShown()) SelectReplacement(element);
 }
 
@@ -379,17 +386,17 @@ void KeyboardNavigation::SelectReplacement(const Element& hidden) {
   if (replacement) Select(replacement);
 }
 
-bool KeyboardNavigation::HasOverlay() const {
+bool KeyboardNavigation::IsStoryCovered() const {
   return FindCurrentScope().overlay != nullptr;
 }
 
-// Activates the topmost overlay itself, or its only control, such as the button of a message.
-void KeyboardNavigation::ActivateControlInOverlay() {
+// Activates the topmost overlay itself, or its only control, such as the "OK" button of a message.
+void KeyboardNavigation::ActivateOnlyControlInOverlay() {
   const Scope scope = FindCurrentScope();
   if (!scope.overlay) return;
   if (scope.overlay->isDefaultControl) {
     Activate(*scope.overlay);
-  } else if (scope.controls.size() == 1 && !scope.scrollView) {
+  } else if (scope.controls.size() == 1 && !scope.scrollViewWithoutControls) {
     Activate(*scope.controls.front());
   }
 }

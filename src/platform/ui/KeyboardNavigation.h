@@ -29,19 +29,18 @@ class KeyboardNavigation {
   void UpdateSelection();
 
   /// Whether an overlay, such as a dialog, covers the story.
-  bool HasOverlay() const;
-  /// Call this when Space or Enter is pressed while an overlay covers the story. Activates the overlay if it
-  /// is the default control. Otherwise activates its only control, but not if the arrow keys can scroll the
-  /// overlay.
-  void ActivateControlInOverlay();
+  bool IsStoryCovered() const;
+  /// Activates the overlay itself if it's the default control, otherwise its only control. Does nothing if
+  /// there are several controls or if the arrow keys can scroll the overlay.
+  void ActivateOnlyControlInOverlay();
 
  private:
   /// The elements that the keyboard can reach: everything above the topmost overlay, and the overlay itself.
   struct Scope {
     std::vector<Element*> controls;  ///< in the order of the layout
     Element* defaultControl = nullptr;
-    Element* scrollView = nullptr;  ///< scrolled by the arrow keys, as it contains no controls
-    Element* overlay = nullptr;     ///< fills the screen and blocks input to everything behind it
+    Element* scrollViewWithoutControls = nullptr;  ///< scrolled by the arrow keys
+    Element* overlay = nullptr;  ///< fills the screen and blocks input to everything behind it
   };
 
   Scope FindCurrentScope() const;
@@ -54,7 +53,7 @@ class KeyboardNavigation {
   bool HandleEnterKey(const Scope& scope, Element* current);
   static Element* FindEnterKeyTarget(const Scope& scope, Element* current);
   void SelectInitialControl(const Scope& scope, std::optional<Vec2> arrowDirection);
-  void SelectNextInTabOrder(const Scope& scope, const Element& current, bool isBackwards);
+  void SelectNextControl(const Scope& scope, const Element& current, bool isBackwards);
   void SelectControlInOverlay(const Scope& scope);
   bool RestoreSelection(const Scope& scope);
   void SelectReplacement(const Element& hidden);

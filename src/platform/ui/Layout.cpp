@@ -130,7 +130,7 @@ class LayoutReader::Builder {
     Attribute attribute{name, value, name.starts_with(LandscapePrefix), reader.names};
     if (attribute.landscape) attribute.name.remove_prefix(LandscapePrefix.size());
     try {
-      if (element.ReadAttribute(attribute)) return;
+      if (element.ReadAttributeIfKnown(attribute)) return;
     } catch (const AttributeError& error) {
       throw InvalidAttribute(node, name, value, error.what());
     }

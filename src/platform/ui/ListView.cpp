@@ -36,7 +36,7 @@ void ListView::CreateRowContainer() {
   rowTemplate->SetActive(false);
 }
 
-// Creates only as many row elements as fit into the view. Scrolling assigns them to other items.
+// Creates only as many row elements as fit into the view. When the list is scrolled, they show other items.
 void ListView::CreateMissingRows(float viewHeight) {
   const float rowHeight = RowHeight();
   const auto rowCount = static_cast<std::size_t>(std::max(0.0f, viewHeight) / rowHeight) + SpareRows;
@@ -48,7 +48,7 @@ void ListView::CreateMissingRows(float viewHeight) {
     Content()->Add(std::move(row));
     boundItems.push_back(NoItem);
   }
-  OnScrolled();
+  BindVisibleRows();
 }
 
 void ListView::Arrange(const Rect& area) {
@@ -57,7 +57,7 @@ void ListView::Arrange(const Rect& area) {
 }
 
 // Moves the row elements to the visible items, and fills those that now show another item.
-void ListView::OnScrolled() {
+void ListView::BindVisibleRows() {
   const std::size_t rowCount = boundItems.size();
   if (rowCount == 0) return;
   const float rowHeight = RowHeight();

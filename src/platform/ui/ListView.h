@@ -27,13 +27,15 @@ class ListView : public ScrollView {
   std::shared_ptr<Element> CloneWithoutChildren() const override {
     return std::shared_ptr<Element>(new ListView(*this));
   }
-  void OnScrolled() override;
+  void OnScrolled() override { BindVisibleRows(); }
 
  private:
   bool HasRowContainer() const { return Children().size() == 2; }
   void CreateRowContainer();
   float RowHeight() const;
   void CreateMissingRows(float viewHeight);
+  /// Moves the row elements to the visible items, and fills those that now show another item.
+  void BindVisibleRows();
 
   std::size_t itemCount = 0;
   BindRow bindRow;

@@ -43,7 +43,7 @@ void Text::SetFontSize(float newSize) {
   if (!bestFit) DiscardLayout();
 }
 
-void Text::SetBestFitFontSize(bool enabled) {
+void Text::SetBestFitEnabled(bool enabled) {
   if (bestFit == enabled) return;
   bestFit = enabled;
   DiscardLayout();
@@ -64,20 +64,21 @@ float Text::Advance(char32_t character) const {
   return font ? font->Advance(character, FontSize()) : 0;
 }
 
-// The layout is requested several times per frame with slightly different widths, and is expensive to
-// compute. So the last layout is reused if the result would be the same.
-const TextLayout& Text::LayOut(float width, float size) const {
+// Called several times per frame with slightly different widths. Computing a layout is expensive, so the last
+// one is reused if the result would be the same.
+const TextLayout& Text::LayOut(float width, float requestedFontSize) const {
   const float maxWidth = wraps ? std::max(width, 1.0f) : Unlimited;
-  if (IsLayoutValid(maxWidth, size)) return layout;
+  if (IsLayoutValid(maxWidth, requestedFontSize)) return layout;
   const Font* font = GetFont();
   if (!font) {
     layout = {};
     return layout;
   }
   const float wrapWidth = maxWidth == Unlimited ? 0 : maxWidth;  // 0 = no wrapping
-  layout = LayOutText(*font, markedText,
-                      {.size = size, .lineSpacing = lineSpacing, .maxWidth = wrapWidth, .balanced = true});
-  layoutFontSize = size;
+  layout = LayOutText(
+      *font, markedText,
+      {.size = requestedFontSize, .lineSpacing = lineSpacing, .maxWidth = wrapWidth, .balanced = true});
+  layoutFontSize = requestedFontSize;
   // Without wrapped lines, the layout stays the same at any larger width.
   const auto paragraphCount = 1 + std::ranges::count(markedText.plain, '\n');
   const bool hasWrappedLines = std::ssize(layout.lines) > paragraphCount;
@@ -86,8 +87,8 @@ const TextLayout& Text::LayOut(float width, float size) const {
 }
 
 // Returns whether the last layout also applies to this width and font size.
-bool Text::IsLayoutValid(float maxWidth, float size) const {
-  if (!layoutMaxWidth || layoutFontSize != size) return false;
+bool Text::IsLayoutValid(float maxWidth, float requestedFontSize) const {
+  if (!layoutMaxWidth || layoutFontSize != requestedFontSize) return false;
   // A narrower width gives the same lines, as long as the widest line still fits.
   return maxWidth <= *layoutMaxWidth && maxWidth >= layout.width - RoundingTolerance;
 }
@@ -155,9 +156,9 @@ void Text::Paint(ElementPainter& painter) const {
   PaintChildren(painter);
 }
 
-bool Text::ReadAttribute(const Attribute& attribute) {
+bool Text::ReadAttributeIfKnown(const Attribute& attribute) {
   // Only the size and the position of the element can differ in landscape. `Element` reads them.
-  if (attribute.landscape) return Element::ReadAttribute(attribute);
+  if (attribute.landscape) return Element::ReadAttributeIfKnown(attribute);
   const std::string_view key = attribute.name;
   if (key == "text") {
     SetText(attribute.value);
@@ -176,14 +177,14 @@ bool Text::ReadAttribute(const Attribute& attribute) {
     return true;
   }
   if (key == "align-y") return Assign(verticalAlign, attribute.AsVerticalAlignment());
-  if (key == "size") return Assign(fontSize, attribute.Number());
+  if (key == "size") return Assign(fontSize, attribute.AsNumber());
   if (key == "color") return Assign(color, attribute.AsColor());
   if (key == "halo") return Assign(halo, attribute.AsColor());
-  if (key == "bold") return Assign(bold, attribute.Flag());
-  if (key == "wrap") return Assign(wraps, attribute.Flag());
-  if (key == "markup") return Assign(parsesMarkup, attribute.Flag());
-  if (key == "line-spacing") return Assign(lineSpacing, attribute.Number());
-  return Element::ReadAttribute(attribute);
+  if (key == "bold") return Assign(bold, attribute.AsBool());
+  if (key == "wrap") return Assign(wraps, attribute.AsBool());
+  if (key == "markup") return Assign(parsesMarkup, attribute.AsBool());
+  if (key == "line-spacing") return Assign(lineSpacing, attribute.AsNumber());
+  return Element::ReadAttributeIfKnown(attribute);
 }
 
 }  // namespace Plotvane::Ui

@@ -21,7 +21,7 @@ class Text : public Element {
   /// With best fit, the text gets the largest font size between `MinFontSize` and `MaxFontSize` at which it
   /// fits into the element. If wrapping is off and the text is still too long, it's truncated with an
   /// ellipsis.
-  void SetBestFitFontSize(bool enabled);
+  void SetBestFitEnabled(bool enabled);
   float MinFontSize() const { return minFontSize; }
   float MaxFontSize() const { return maxFontSize; }
 
@@ -38,7 +38,7 @@ class Text : public Element {
   float ContentHeight(float width) const override;
   void Arrange(const Rect& newArea) override;
   void Paint(ElementPainter& painter) const override;
-  bool ReadAttribute(const Attribute& attribute) override;
+  bool ReadAttributeIfKnown(const Attribute& attribute) override;
 
  protected:
   std::shared_ptr<Element> CloneWithoutChildren() const override { return std::make_shared<Text>(*this); }
@@ -47,8 +47,8 @@ class Text : public Element {
   void DiscardLayout();
   const Font* GetFont() const;
   /// Returns the layout for this width. Its lines are aligned to the left.
-  const TextLayout& LayOut(float width, float size) const;
-  bool IsLayoutValid(float maxWidth, float size) const;
+  const TextLayout& LayOut(float width, float requestedFontSize) const;
+  bool IsLayoutValid(float maxWidth, float requestedFontSize) const;
   void LayOutWithBestFit(const Font& font, const Rect& content);
   void TruncateToWidth(const Font& font, float width);
 

@@ -93,16 +93,16 @@ void Toggle::PaintSwitch(ElementPainter& painter, Background trackStyle) const {
   painter.DrawBackground({.fill = knobColor, .radius = knobSize / 2, .shadow = KnobShadow}, knob);
 }
 
-bool Toggle::ReadAttribute(const Attribute& attribute) {
-  if (attribute.landscape) return Button::ReadAttribute(attribute);
+bool Toggle::ReadAttributeIfKnown(const Attribute& attribute) {
+  if (attribute.landscape) return Button::ReadAttributeIfKnown(attribute);
   if (attribute.name == "on") {
-    isOn = attribute.Flag();
+    isOn = attribute.AsBool();
     switchProgress = isOn ? 1 : 0;
     return true;
   }
   if (attribute.name == "on-fill") return Assign(fillWhenOn, attribute.AsColor());
   if (attribute.name == "group") return Assign(group, attribute.value);
-  return Button::ReadAttribute(attribute);
+  return Button::ReadAttributeIfKnown(attribute);
 }
 
 }  // namespace Plotvane::Ui

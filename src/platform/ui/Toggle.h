@@ -21,7 +21,7 @@ class Toggle : public Button {
   float ContentWidth(float availableWidth) const override;
   float ContentHeight(float width) const override;
   void Update(float seconds) override;
-  bool ReadAttribute(const Attribute& attribute) override;
+  bool ReadAttributeIfKnown(const Attribute& attribute) override;
   void OnLayoutLoaded() override { UpdateVisibleChild(); }
   bool IsCheckedOption() const override { return isOn && !group.empty(); }
 

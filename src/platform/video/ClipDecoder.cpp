@@ -16,12 +16,12 @@ namespace {
 
 /// How many frames are decoded ahead of playback: a tenth of a second at 30 frames per second.
 constexpr std::size_t MaxDecodedFrames = 3;
-/// In seconds. Audio encoders add a short silence at the start, which delays the first video frame by up to
-/// this time. A longer delay is intentional.
+/// In seconds. Audio encoders add a short silence at the start of the file, which delays the video by up to
+/// this time.
 constexpr double MaxEncoderDelay = 0.02;
 
-/// Returns by how many seconds the encoder has delayed the video; 0 if the file intentionally starts with
-/// audio only. `firstFrameTime`: the timestamp of the first video frame.
+/// Returns the delay that the encoder has added to the video, in seconds. If the first frame comes later than
+/// an encoder would delay it, the clip itself starts with audio only, and the result is 0.
 double FindEncoderDelay(double firstFrameTime) {
   return firstFrameTime < MaxEncoderDelay ? firstFrameTime : 0;
 }
@@ -59,7 +59,7 @@ void ClipDecoder::WaitUntilPrepared() const {
   changed.wait(lock, [this] { return isPrepared; });
 }
 
-bool ClipDecoder::UpdateImage(double& playbackSeconds, Image& image) {
+bool ClipDecoder::ReplaceImageIfDue(double& playbackSeconds, Image& image) {
   const std::lock_guard lock(mutex);
   const bool hasChanged = PopLatestDueFrame(playbackSeconds, image);
   const bool isTooSlow = decodedFrames.empty() && !hasEnded;
@@ -108,8 +108,10 @@ void ClipDecoder::Restart() {
 // --- Functions that run on the decoder's thread
 
 void ClipDecoder::Run() {
-  if (const auto stream = OpenStreams()) {
-    DecodeUntilClosed(*stream);
+  const auto video = MediaStream::Open(file, MediaStream::Kind::Video, isClosing, error);
+  if (video) {
+    sound = VideoSound::Open(file, isClosing);
+    DecodeUntilClosed(*video);
     return;
   }
   const std::lock_guard lock(mutex);
@@ -117,17 +119,13 @@ void ClipDecoder::Run() {
   changed.notify_all();
 }
 
-/// Opens the video and audio streams of the file. Returns the video stream, or null if there is none.
-std::unique_ptr<MediaStream> ClipDecoder::OpenStreams() {
-  auto video = MediaStream::Open(file, MediaStream::Kind::Video, isClosing, error);
-  if (video) sound = VideoSound::Open(file, isClosing);
-  return video;
-}
-
 /// Keeps a few decoded frames in the queue, so that playback doesn't have to wait.
 void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
   FrameConverter converter;
-  while (WaitUntilFrameIsNeeded()) {
+  while (true) {
+    WaitUntilFrameIsNeeded();
+    if (isClosing) return;
+
     const bool isRestart = shouldRestart.exchange(false);
     if (isRestart) {
       loopStart = latestFrameEnd = 0;
@@ -139,12 +137,11 @@ void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
   }
 }
 
-/// Waits until the queue has space for another frame. Returns false if the decoder is closing.
-bool ClipDecoder::WaitUntilFrameIsNeeded() {
+/// Waits until the queue has space for another frame, or until the decoder is closing.
+void ClipDecoder::WaitUntilFrameIsNeeded() {
   std::unique_lock lock(mutex);
   const auto isFrameNeeded = [this] { return !hasEnded && decodedFrames.size() < MaxDecodedFrames; };
   changed.wait(lock, [&] { return isClosing || isFrameNeeded(); });
-  return !isClosing;
 }
 
 /// Creates the texture with the first frame. Doing this on the main thread would block it for too long.
@@ -188,16 +185,15 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
   if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return std::nullopt;
 
   DecodedFrame decoded{.image = PopReusableImage()};
-  if (HasFrameInCurrentLoop()) {
-    // Without subtracting the delay, each loop iteration would be longer.
-    decoded.start = loopStart + stream.FrameTimestamp() - encoderDelay;
-  } else {
-    // Show the first frame immediately. Its timestamp can be later than 0, for example because the encoder
-    // has delayed all frames by a few milliseconds.
+  if (IsAtLoopStart()) {
+    // Show the first frame immediately, even if the encoder has delayed it.
     decoded.start = loopStart;
-    encoderDelay = FindEncoderDelay(/*firstFrameTime=*/stream.FrameTimestamp());
+    encoderDelay = FindEncoderDelay(/*firstFrameTime=*/stream.FrameTimestampInSeconds());
+  } else {
+    // Without subtracting the delay, each loop iteration would be longer.
+    decoded.start = loopStart + stream.FrameTimestampInSeconds() - encoderDelay;
   }
-  decoded.end = decoded.start + stream.FrameDuration();
+  decoded.end = decoded.start + stream.FrameDurationInSeconds();
   latestFrameEnd = std::max(latestFrameEnd, decoded.end);
   if (!converter.Convert(*frame, decoded.image)) return std::nullopt;
   return decoded;
@@ -207,7 +203,7 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
 /// instead.
 const AVFrame* ClipDecoder::ReadNextFrame(MediaStream& stream) {
   const AVFrame* const frame = stream.Next();
-  const bool canRepeat = loop && HasFrameInCurrentLoop();
+  const bool canRepeat = loop && !IsAtLoopStart();
   if (frame || !canRepeat) return frame;
   if (sound) sound->SetLoopLength(latestFrameEnd - loopStart);
   loopStart = latestFrameEnd;

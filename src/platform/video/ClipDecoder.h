@@ -52,12 +52,11 @@ class ClipDecoder {
   /// Null for a clip without sound.
   const std::shared_ptr<VideoSound>& Sound() const { return sound; }
 
-  /// Replaces `image` if a new frame is due at `playbackSeconds`, and returns whether it did.
-  /// `playbackSeconds`: the time since the first frame, including previous loops. If the frame for this time
-  /// isn't decoded yet, sets `playbackSeconds` back to the end of the latest decoded frame, so that the clip
-  /// falls behind instead of skipping frames.
-  bool UpdateImage(double& playbackSeconds, Image& image);
-  /// Like `UpdateImage`, but waits until the frame for this time is decoded.
+  /// If a new frame is due at `playbackSeconds`, moves it to `image` and returns true. `playbackSeconds`: the
+  /// time since the first frame, including previous loops. If decoding is too slow, `playbackSeconds` is set
+  /// back to the end of the latest frame, so that the clip falls behind instead of skipping frames.
+  bool ReplaceImageIfDue(double& playbackSeconds, Image& image);
+  /// Like `ReplaceImageIfDue`, but waits until the frame for this time is decoded.
   bool WaitForImage(double playbackSeconds, Image& image);
   /// Seeks to the first frame, which is due at time 0.
   void Restart();
@@ -70,13 +69,13 @@ class ClipDecoder {
   };
 
   void Run();
-  std::unique_ptr<MediaStream> OpenStreams();
+
   void DecodeUntilClosed(MediaStream& stream);
-  bool WaitUntilFrameIsNeeded();
+  void WaitUntilFrameIsNeeded();
   std::optional<DecodedFrame> DecodeNextFrame(MediaStream& stream, FrameConverter& converter);
   const AVFrame* ReadNextFrame(MediaStream& stream);
-  /// Whether the current loop iteration already has a frame.
-  bool HasFrameInCurrentLoop() const { return latestFrameEnd > loopStart; }
+  /// Whether the next frame is the first one of a loop iteration.
+  bool IsAtLoopStart() const { return latestFrameEnd <= loopStart; }
   void CreateTexture(const Image& firstImage);
   void AddFrameOrEnd(std::optional<DecodedFrame> decoded);
   bool PopLatestDueFrame(double playbackSeconds, Image& image);
@@ -107,8 +106,7 @@ class ClipDecoder {
   // Only used by the decoder's thread: the start of the current loop iteration, and the end of its latest
   // frame.
   double loopStart = 0, latestFrameEnd = 0;
-  /// By how many seconds the encoder has delayed the first video frame. This is subtracted from all
-  /// timestamps. 0 if the delay is intentional.
+  /// The delay that the encoder has added to all video frames, in seconds.
   double encoderDelay = 0;
   std::thread thread;
 };

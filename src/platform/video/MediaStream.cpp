@@ -165,8 +165,8 @@ void MediaStream::SendPacketToDecoder() {
   Av::av_packet_unref(packet);
 }
 
-/// Returns the timestamp with which the file begins, in seconds.
-double MediaStream::FileStartTime() const {
+/// Returns the first timestamp of the file, or 0 if the file doesn't specify it.
+double MediaStream::FirstTimestampInSeconds() const {
   return file->start_time == AV_NOPTS_VALUE ? 0 : static_cast<double>(file->start_time) / AV_TIME_BASE;
 }
 
@@ -178,7 +178,7 @@ void MediaStream::ReadFrameTiming() {
   if (timestamp == AV_NOPTS_VALUE) {
     frameTimestamp += frameDuration;  // the end of the previous frame
   } else {
-    frameTimestamp = static_cast<double>(timestamp) * secondsPerUnit - FileStartTime();
+    frameTimestamp = static_cast<double>(timestamp) * secondsPerUnit - FirstTimestampInSeconds();
   }
 
   frameDuration = static_cast<double>(frame->pkt_duration) * secondsPerUnit;
@@ -197,7 +197,7 @@ bool MediaStream::Seek(double seconds) {
   Av::avcodec_flush_buffers(decoder);
 
   const double unitsPerSecond = 1 / av_q2d(file->streams[streamIndex]->time_base);
-  const std::int64_t timestamp = std::llround((FileStartTime() + seconds) * unitsPerSecond);
+  const std::int64_t timestamp = std::llround((FirstTimestampInSeconds() + seconds) * unitsPerSecond);
   constexpr std::int64_t Earliest = INT64_MIN, Latest = INT64_MAX;
   int result = Av::avformat_seek_file(file, streamIndex, Earliest, timestamp, timestamp, /*flags=*/0);
   if (result >= 0) return true;

@@ -33,10 +33,10 @@ class MediaStream {
   /// the frame isn't complete yet: call it again until `HasEnded`.
   const AVFrame* TryNext();
   bool HasEnded() const { return hasEnded; }
-  /// When the latest frame is due, in seconds since the start of the clip.
-  double FrameTimestamp() const { return frameTimestamp; }
-  /// How long the latest frame lasts, in seconds. Always positive.
-  double FrameDuration() const { return frameDuration; }
+  /// When the latest frame is due, counted from the start of the clip.
+  double FrameTimestampInSeconds() const { return frameTimestamp; }
+  /// How long the latest frame is shown. Always positive.
+  double FrameDurationInSeconds() const { return frameDuration; }
 
   /// Seeks to a keyframe, if possible one before the given time, because decoding can only start there.
   /// Returns false if the file doesn't support seeking.
@@ -51,7 +51,7 @@ class MediaStream {
   ErrorMessage OpenDecoder(Kind kind);
   void DiscardOtherStreams();
   void SendPacketToDecoder();
-  double FileStartTime() const;
+  double FirstTimestampInSeconds() const;
   void ReadFrameTiming();
 
   AVFormatContext* file = nullptr;

@@ -65,10 +65,10 @@ bool VideoClip::TryFinishLoading() {
 /// Uploads the video frame for the current time to the texture.
 void VideoClip::UpdateTexture() {
   const bool hasChanged =
-      output.waitsForDecoder ? decoder->WaitForImage(time, image) : decoder->UpdateImage(time, image);
+      output.waitsForDecoder ? decoder->WaitForImage(time, image) : decoder->ReplaceImageIfDue(time, image);
   if (!hasChanged) return;
   if (texture) {
-    texture->Update(image);
+    texture->ReplaceImage(image);
   } else {
     texture = output.graphics.CreateTexture(image, VideoTextureOptions);
   }

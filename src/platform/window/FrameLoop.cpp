@@ -51,30 +51,36 @@ void FrameLoop::UpdatePausedState(FrameListener& listener) {
   paused = window.IsPaused();
   listener.OnPause(paused);
   lastFrameTime.reset();
+  nextFrameTime.reset();
 }
 
-// Runs a frame with the time that has passed since the last one, and then waits until the next one is due.
+// Runs a frame, then waits until the next one is due.
 void FrameLoop::RunFrameInRealTime(FrameListener& listener) {
-  const float intervalSeconds = 1 / options.framesPerSecond;
-  const auto interval =
-      std::chrono::duration_cast<Time::duration>(std::chrono::duration<float>(intervalSeconds));
   const Time startTime = Time::clock::now();
-  float seconds = intervalSeconds;
-  Time intervalStart = startTime;
-  if (lastFrameTime) {
-    seconds = std::min(std::chrono::duration<float>(startTime - *lastFrameTime).count(), MaxFrameSeconds);
-    // The interval to the next frame begins when this one was due: otherwise, each late wake-up would delay
-    // all following frames. If `OnIdle` has returned early, it begins now.
-    intervalStart = std::min(nextFrameTime, startTime);
-  }
+  const float seconds = SecondsSinceLastFrame(startTime);
   lastFrameTime = startTime;
-
   listener.OnFrame(seconds);
   window.Present();
 
-  // If the frame took longer than the interval, the next one is due immediately.
-  nextFrameTime = std::max(intervalStart + interval, Time::clock::now());
-  listener.OnIdle(nextFrameTime);  // waits until then
+  ScheduleNextFrame(startTime);
+  listener.OnIdle(*nextFrameTime);
+}
+
+float FrameLoop::SecondsSinceLastFrame(Time now) const {
+  if (!lastFrameTime) return 1 / options.framesPerSecond;
+  const std::chrono::duration<float> elapsed = now - *lastFrameTime;
+  return std::min(elapsed.count(), MaxFrameSeconds);
+}
+
+void FrameLoop::ScheduleNextFrame(Time startOfThisFrame) {
+  const std::chrono::duration<float> interval(1 / options.framesPerSecond);
+  // If this frame started late, count from the time at which it was due. Otherwise, each late wake-up would
+  // delay all following frames.
+  const Time dueTime = nextFrameTime.value_or(startOfThisFrame);
+  const Time intervalStart = std::min(dueTime, startOfThisFrame);
+  // If this frame took longer than the interval, the next one is due immediately.
+  nextFrameTime =
+      std::max(intervalStart + std::chrono::duration_cast<Time::duration>(interval), Time::clock::now());
 }
 
 }  // namespace Plotvane

@@ -44,6 +44,8 @@ class FrameLoop {
 
   void RunFrame(FrameListener& listener);
   void RunFrameInRealTime(FrameListener& listener);
+  float SecondsSinceLastFrame(Time now) const;
+  void ScheduleNextFrame(Time startOfThisFrame);
   void UpdatePausedState(FrameListener& listener);
 
   Window& window;
@@ -52,8 +54,8 @@ class FrameLoop {
   bool paused = false;
   /// Start of the last frame. Empty before the first frame and after a pause.
   std::optional<Time> lastFrameTime;
-  /// When the next frame is due.
-  Time nextFrameTime;
+  /// When the next frame is due. Empty before the first frame and after a pause.
+  std::optional<Time> nextFrameTime;
 };
 
 }  // namespace Plotvane

@@ -66,9 +66,8 @@ class Window {
   struct State;
 
   explicit Window(std::unique_ptr<State> state);
-  /// Number of pixels per point. Points are the unit of window sizes and mouse events. 1 on most desktops, 2
-  /// or 3 on phones.
-  float PixelDensity() const;
+  /// Points are the unit of window sizes and mouse events. 1 on most desktops, 2 or 3 on phones.
+  float PixelsPerPoint() const;
 
   std::unique_ptr<State> state;
 };

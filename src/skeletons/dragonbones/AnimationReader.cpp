@@ -179,10 +179,10 @@ class DeformKeyWriter {
  public:
   using DeformKey = DeformChannel::DeformKey;
 
-  DeformKeyWriter(const Shape& shape, const MeshToBone& meshToBone, AnimationDataBudget& budget)
-      : shape(shape), meshToBone(meshToBone), budget(budget) {
+  DeformKeyWriter(const Shape& shape, const BindPose& bindPose, AnimationDataBudget& budget)
+      : shape(shape), bindPose(bindPose), budget(budget) {
     firstInfluences.push_back(0);
-    for (std::size_t i = 0; i < shape.PointCount(); ++i) {
+    for (std::size_t i = 0; i < shape.VertexCount(); ++i) {
       const std::size_t count = shape.influenceCounts.empty() ? 1 : shape.influenceCounts[i];
       firstInfluences.push_back(firstInfluences.back() + count);
     }
@@ -234,22 +234,22 @@ class DeformKeyWriter {
       firstVertex = std::min(firstVertex, to.FirstVertex());
       endVertex = std::max(endVertex, to.EndVertex());
     }
-    endVertex = std::min(endVertex, shape.PointCount());
+    endVertex = std::min(endVertex, shape.VertexCount());
     budget.Use(firstInfluences[endVertex]);
     if (firstVertex >= endVertex) return;
 
     key.firstInfluence = firstInfluences[firstVertex];
     for (std::size_t vertex = firstVertex; vertex < endVertex; ++vertex) {
       const Vec2 start = from.At(vertex), end = to.At(vertex);
-      // y points down in the file, but up in the model.
+      // y points down in the file, but up in the skeleton.
       const Vec2 offset{std::lerp(start.x, end.x, fraction), -std::lerp(start.y, end.y, fraction)};
       for (std::size_t i = firstInfluences[vertex]; i < firstInfluences[vertex + 1]; ++i)
-        key.offsets.push_back(TransformDirection(meshToBone.at(shape.influences[i].bone), offset));
+        key.offsets.push_back(TransformDirection(bindPose.at(shape.influences[i].bone), offset));
     }
   }
 
   const Shape& shape;
-  const MeshToBone& meshToBone;
+  const BindPose& bindPose;
   AnimationDataBudget& budget;
   /// Index of each vertex's first influence in `Shape::influences`; at the end, the number of influences.
   std::vector<std::size_t> firstInfluences;
@@ -273,10 +273,11 @@ std::vector<std::pair<int, int>> ReadSlotMoves(const Json& frame) {
 }  // namespace
 
 void ArmatureReader::ReadAnimation(const Json& source) {
-  Animation& animation = model.animations.emplace_back();
+  Animation& animation = skeleton.animations.emplace_back();
   animation.name = Text(source, "name");
   animation.duration = Number(source, "duration", 1) / frameRate;
   animation.playCount = Integer(source, "playTimes", 1);
+  // An entry for this animation, which `ReadDisplayFrames` fills.
   armature->constantDisplays.emplace_back();
   ReadBoneFrames(source, animation);
   ReadSlotFrames(source, animation);
@@ -287,9 +288,9 @@ void ArmatureReader::ReadAnimation(const Json& source) {
 
 void ArmatureReader::ReadBoneFrames(const Json& source, Animation& animation) {
   for (const Json& timeline : List(source, "bone")) {
-    const int bone = FindIndex(Text(timeline, "name"), boneIndices);
+    const int bone = FindIndex(Text(timeline, "name"), boneByName);
     if (bone < 0) continue;
-    BoneChannels channels(animation.bones, bone, model.bones[bone].setup);
+    BoneChannels channels(animation.bones, bone, skeleton.bones[bone].setup);
     ReadTransformFrames(List(timeline, "frame"), frameRate, channels);
     ReadSeparateFrames(timeline, frameRate, channels);
   }
@@ -297,7 +298,7 @@ void ArmatureReader::ReadBoneFrames(const Json& source, Animation& animation) {
 
 void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
   for (const Json& timeline : List(source, "slot")) {
-    const int slot = FindIndex(Text(timeline, "name"), slotIndices);
+    const int slot = FindIndex(Text(timeline, "name"), slotByName);
     if (slot < 0) continue;
     // Format 5.0 stores the display and the color in the same frames, format 5.5 in separate ones.
     const Json& combinedFrames = List(timeline, "frame");
@@ -310,20 +311,22 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
 
 // Reads which displays a slot shows during the animation. If there is only one, adds it to `constantDisplays`
 // instead of creating a channel, so that `Armature::SetDisplay` can override it. `indexMember`: name of the
-// JSON member that contains the display's index.
+// JSON member with the display's index.
 void ArmatureReader::ReadDisplayFrames(const Json& list, const char* indexMember, int slot,
                                        Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(list, frameRate);
   if (frames.empty()) return;
+  constexpr int NoDisplay = -1;
   const int displayCount = static_cast<int>(armature->displays[slot].size());
   const std::vector<int> displays = ReadValues(frames, [&](const Json& data) {
     const int display = Integer(data, indexMember);
     const bool isValid = display >= 0 && display < displayCount;
-    return isValid ? display : -1;
+    return isValid ? display : NoDisplay;
   });
   const bool isConstant =
       std::ranges::all_of(displays, [&](int display) { return display == displays.front(); });
   if (isConstant) {
+    // The last entry belongs to the current animation.
     armature->constantDisplays.back().push_back({slot, displays.front()});
     return;
   }
@@ -332,26 +335,27 @@ void ArmatureReader::ReadDisplayFrames(const Json& list, const char* indexMember
   for (std::size_t i = 0; i < frames.size(); ++i) channel.keys.push_back({frames[i].time, displays[i]});
 }
 
-// Animates the color of a slot, with a channel for each component.
+// Reads the color animation of a slot. Creates a channel for each color component.
 void ArmatureReader::ReadColorFrames(const Json& list, int slot, Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(list, frameRate);
   const bool hasColors =
       std::ranges::any_of(frames, [](const Frame& frame) { return FindColor(*frame.data) != nullptr; });
   if (!hasColors) return;
-  const std::vector<SlotPose> colors = ReadValues(frames, [](const Json& data) {
+  // Only the colors of these poses are set.
+  const std::vector<SlotPose> poses = ReadValues(frames, [](const Json& data) {
     const Json* const color = FindColor(data);
     return color ? ReadColor(*color) : SlotPose();
   });
-  PartChannels<SlotPose> channels(animation.slots, slot, model.slots[slot].setup);
-  for (const auto component : ColorComponents) channels.AddChannel(component, frames, colors);
+  PartChannels<SlotPose> channels(animation.slots, slot, skeleton.slots[slot].setup);
+  for (const auto component : ColorComponents) channels.AddChannel(component, frames, poses);
 }
 
 void ArmatureReader::ReadIkFrames(const Json& source, Animation& animation) {
   for (const Json& timeline : List(source, "ik")) {
     const std::string name = Text(timeline, "name");
-    const auto constraint = std::ranges::find(model.constraints, name, &Constraint::name);
-    if (constraint == model.constraints.end()) continue;
-    const int index = static_cast<int>(constraint - model.constraints.begin());
+    const auto constraint = std::ranges::find(skeleton.constraints, name, &Constraint::name);
+    if (constraint == skeleton.constraints.end()) continue;
+    const int index = static_cast<int>(constraint - skeleton.constraints.begin());
     std::vector<Frame> frames = ReadFrames(List(timeline, "frame"), frameRate);
     const std::vector<ConstraintPose> poses = ReadValues(frames, ReadIkPose);
     PartChannels<ConstraintPose> channels(animation.constraints, index, constraint->setup);
@@ -372,11 +376,11 @@ void ArmatureReader::ReadIkFrames(const Json& source, Animation& animation) {
 void ArmatureReader::ReadDeformFrames(const Json& source, Animation& animation) {
   for (const Json& timeline : List(source, "ffd")) {
     const std::vector<Frame> frames = ReadFrames(List(timeline, "frame"), frameRate);
-    const int slot = FindIndex(Text(timeline, "slot"), slotIndices);
+    const int slot = FindIndex(Text(timeline, "slot"), slotByName);
     if (slot < 0 || frames.empty()) continue;
     const Attachment* const mesh = FindMesh(armature->displays[slot], Text(timeline, "name"));
     if (!mesh) continue;
-    const DeformKeyWriter writer(*mesh->shape, deformTransforms[mesh->deformId], dataBudget);
+    const DeformKeyWriter writer(*mesh->shape, bindPoses[mesh->deformId], dataBudget);
     animation.deforms.push_back({slot, mesh->deformId, writer.MakeKeys(frames)});
   }
 }
@@ -390,8 +394,8 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
     const std::vector<std::pair<int, int>> moves = ReadSlotMoves(*frame.data);
     // Without moves, leave `order.slots` empty: it then stands for the original order.
     if (moves.empty()) continue;
-    dataBudget.Use(model.slots.size());
-    order.slots = ReorderSlots(model.slots.size(), moves);
+    dataBudget.Use(skeleton.slots.size());
+    order.slots = ReorderSlots(skeleton.slots.size(), moves);
     Expect(!order.slots.empty(), "a draw order moves a slot out of range or two slots to the same position");
   }
 }

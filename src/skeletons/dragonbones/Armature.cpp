@@ -15,7 +15,7 @@ struct Armature::NestedArmature {
 
   /// The skin that the nested armature belongs to; null if it is one of the outer armature's own displays.
   const AppliedSkin* skin;
-  /// Represents the nested armature in `outfit`. It has no shape and isn't drawn.
+  /// A slot whose attachment is this placeholder shows the nested armature.
   Attachment placeholder;
   /// The transform from the nested armature's space to that of the slot's bone.
   Affine toBone;
@@ -32,10 +32,10 @@ struct Armature::AppliedSkin {
 
   /// Returns copies of a slot's attachments that are attached to the bones of this armature. `slotBone`: the
   /// bone of the slot in this armature.
-  SlotAttachments Retarget(const std::vector<AttachmentPtr>& originals, const Retargeter& retargeter,
+  SlotAttachments Retarget(const std::vector<AttachmentPtr>& sourceAttachments, const Retargeter& retargeter,
                            int slotBone) {
     SlotAttachments copies;
-    for (const AttachmentPtr& original : originals) {
+    for (const AttachmentPtr& original : sourceAttachments) {
       const AttachmentPtr copy = original ? retargeter.Retarget(*original, slotBone) : nullptr;
       attachments.push_back(copy);
       copies.push_back(copy.get());
@@ -54,7 +54,7 @@ Armature::Armature(DataPtr newData, ModelPtr newModel)
   const DisplayAttachments& ownAttachments = data->GetAttachments(*model);
   for (std::size_t slot = 0; slot < ownAttachments.size(); ++slot) {
     slots.push_back({.display = model->setupDisplays[slot]});
-    SlotAttachments& attachments = outfit.emplace_back();
+    SlotAttachments& attachments = skinAttachments.emplace_back();
     for (const AttachmentPtr& attachment : ownAttachments[slot]) attachments.push_back(attachment.get());
     AddNestedArmatures(/*skin=*/nullptr, data, model->displays[slot], attachments);
   }
@@ -62,8 +62,8 @@ Armature::Armature(DataPtr newData, ModelPtr newModel)
 
 Armature::~Armature() = default;
 
-// Some displays aren't images, but armatures with their own animations, such as a character's face. Creates
-// the armature for each of these displays, and sets the display's attachment to the armature's placeholder.
+// Some displays aren't images, but armatures with their own animations, such as a character's face. Their
+// attachment is a placeholder, for which `AddToMesh` draws the nested armature.
 void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
                                   const std::vector<Display>& slotDisplays, SlotAttachments& attachments) {
   for (std::size_t i = 0; i < slotDisplays.size(); ++i) {
@@ -92,10 +92,10 @@ void Armature::Start(const Animation& newAnimation, int newPlayCount) {
   time = completedPlays = 0;
   isPlaying = true;
   hasChanged = true;
-  ResetDisplays();
+  ResetSlotDisplays();
 }
 
-void Armature::ResetDisplays() {
+void Armature::ResetSlotDisplays() {
   std::vector<int> displays = model->setupDisplays;
   // Some displays differ from the setup pose during the whole animation.
   const auto animationIndex = animation - model->skeleton->animations.data();
@@ -106,8 +106,8 @@ void Armature::ResetDisplays() {
   }
 }
 
-// Nested armatures play their own animations, which can't seek. They are only advanced by the difference if
-// the new position is later than the previous one.
+// Nested armatures play their own animations, which can't seek. Seeking forward advances them by the elapsed
+// time. Seeking backward doesn't change them.
 void Armature::SeekAnimation(const Animation& newAnimation, float progress) {
   const bool isCurrent = animation == &newAnimation && !IsLooping();
   if (!isCurrent) Start(newAnimation, /*newPlayCount=*/1);
@@ -153,8 +153,8 @@ void Armature::SetDisplay(int slot, int displayIndex) {
 
 const Attachment* Armature::SelectedAttachment(std::size_t slot) const {
   const int display = slots[slot].display;
-  const bool isValid = display >= 0 && display < std::ssize(outfit[slot]);
-  return isValid ? outfit[slot][display] : nullptr;
+  const bool isValid = display >= 0 && display < std::ssize(skinAttachments[slot]);
+  return isValid ? skinAttachments[slot][display] : nullptr;
 }
 
 Armature::NestedArmature* Armature::FindNestedArmature(const Attachment* attachment) const {
@@ -170,14 +170,13 @@ void Armature::ReplaceSkin(const DataPtr& source) {
   const auto existing = std::ranges::find(skins, source, &AppliedSkin::source);
   const AppliedSkin& skin = existing == skins.end() ? CreateSkin(source) : **existing;
   for (const auto& [slot, attachments] : skin.replacedSlots) {
-    outfit[slot] = attachments;
+    skinAttachments[slot] = attachments;
     slots[slot].skin = &skin;
   }
   hasChanged = true;
 }
 
-// Creates a skin from the first armature of another file. Its displays replace those of the slots with the
-// same names.
+// Creates a skin from the first armature of another file. Slots are matched by name.
 const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
   AppliedSkin& skin = *skins.emplace_back(std::make_unique<AppliedSkin>());
   skin.source = source;
@@ -185,20 +184,21 @@ const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
   const Retargeter retargeter(sourceSkeleton, *model->skeleton);
   for (std::size_t sourceSlot = 0; sourceSlot < sourceSkeleton.slots.size(); ++sourceSlot) {
     const int slot = model->skeleton->FindSlot(sourceSkeleton.slots[sourceSlot].name);
-    if (slot >= 0) AddSlotToSkin(skin, slot, sourceSlot, retargeter);
+    if (slot >= 0) AddReplacedSlot(skin, slot, sourceSlot, retargeter);
   }
   return skin;
 }
 
-// Adds new displays for a slot of this armature to a skin. They come from the slot `sourceSlot` of the skin's
-// file, and are attached to the bones of this armature.
-void Armature::AddSlotToSkin(AppliedSkin& skin, int slot, std::size_t sourceSlot,
-                             const Retargeter& retargeter) {
+// Adds the attachments that replace those of a slot to a skin. They are copied from `sourceSlot`, a slot in
+// the skin's file.
+void Armature::AddReplacedSlot(AppliedSkin& skin, int slot, std::size_t sourceSlot,
+                               const Retargeter& retargeter) {
   const ArmatureModel& sourceArmature = *skin.source->File().firstArmature;
-  const std::vector<AttachmentPtr>& originals = skin.source->GetAttachments(sourceArmature)[sourceSlot];
-  if (originals.empty()) return;
+  const std::vector<AttachmentPtr>& sourceAttachments =
+      skin.source->GetAttachments(sourceArmature)[sourceSlot];
+  if (sourceAttachments.empty()) return;
   const int bone = model->skeleton->slots[slot].bone;
-  SlotAttachments attachments = skin.Retarget(originals, retargeter, bone);
+  SlotAttachments attachments = skin.Retarget(sourceAttachments, retargeter, bone);
   AddNestedArmatures(&skin, skin.source, sourceArmature.displays[sourceSlot], attachments);
   // Animations of this armature can select any of its own displays, even if the skin has fewer.
   const std::size_t ownDisplayCount = model->displays[slot].size();
@@ -244,7 +244,7 @@ void Armature::PoseSkeleton() {
   Pose& pose = skeleton.pose;
   for (std::size_t slot = 0; slot < slots.size(); ++slot)
     pose.slots[slot].attachment = SelectedAttachment(slot);
-  if (animation) animation->Apply(static_cast<float>(time), outfit, pose);
+  if (animation) animation->Apply(static_cast<float>(time), skinAttachments, pose);
   for (const auto& [boneIndex, offset, rotation] : boneOffsets) {
     BonePose& bone = pose.bones[boneIndex];
     bone.x += offset.x;

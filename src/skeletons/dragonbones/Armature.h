@@ -68,15 +68,14 @@ class Armature {
   using SlotAttachments = std::vector<const Attachment*>;
 
   void Start(const Animation& newAnimation, int newPlayCount);
-  /// Selects the displays that the slots show unless the current animation switches them. Slots that were set
-  /// by `SetDisplay` keep their displays.
-  void ResetDisplays();
+  /// Selects the display with which each slot starts the current animation. Slots whose display was set by
+  /// `SetDisplay` keep it.
+  void ResetSlotDisplays();
 
   /// Returns the attachment of the slot's selected display, which the slot shows unless the animation
   /// switches it. May be null.
   const Attachment* SelectedAttachment(std::size_t slot) const;
-  /// Returns the nested armature that this attachment is the placeholder of, or null if it isn't a
-  /// placeholder.
+  /// Returns the nested armature with this placeholder. Returns null if the attachment isn't a placeholder.
   NestedArmature* FindNestedArmature(const Attachment* attachment) const;
   /// Creates the nested armatures among a slot's displays. `skin`: null for the armature's own displays.
   void AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
@@ -86,7 +85,7 @@ class Armature {
                                        const Display& display);
 
   const AppliedSkin& CreateSkin(const DataPtr& source);
-  void AddSlotToSkin(AppliedSkin& skin, int slot, std::size_t sourceSlot, const Retargeter& retargeter);
+  void AddReplacedSlot(AppliedSkin& skin, int slot, std::size_t sourceSlot, const Retargeter& retargeter);
   /// Deletes skins that are no longer used by any slot.
   void DeleteUnusedSkins();
 
@@ -117,7 +116,7 @@ class Armature {
   };
   std::vector<SlotState> slots;
   /// For each slot, the attachments of its displays.
-  Outfit outfit;
+  SkinAttachments skinAttachments;
   std::vector<std::unique_ptr<AppliedSkin>> skins;
   std::vector<std::unique_ptr<NestedArmature>> nestedArmatures;
   std::vector<BoneOffset> boneOffsets;

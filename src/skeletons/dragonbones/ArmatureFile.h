@@ -40,7 +40,8 @@ struct SlotDisplay {
 struct ArmatureModel {
   std::string name;
   /// The bones, slots and animations. `Slot::attachments` lists the names of the slot's displays. The skins
-  /// aren't used for drawing, but contain the meshes of `displays`, so that `Model::Finish` validates them.
+  /// aren't used for drawing, but contain the meshes of `displays`, so that `Model::FinishLoading` validates
+  /// them.
   ModelPtr skeleton;
   bool hasSkin = false;
   /// The displays of each slot.

@@ -136,11 +136,11 @@ class NumberReader {
 };
 
 /// Returns the animation that an armature plays while it is nested in another one.
-const Animation* FindDefaultAnimation(const Json& armature, const Model& model) {
+const Animation* FindDefaultAnimation(const Json& armature, const Model& skeleton) {
   const Json& actions = List(armature, "defaultActions");
   const std::string name = actions.empty() ? "" : Text(actions[0], "gotoAndPlay");
-  if (const Animation* const animation = model.FindAnimation(name)) return animation;
-  return model.animations.empty() ? nullptr : &model.animations.front();
+  if (const Animation* const animation = skeleton.FindAnimation(name)) return animation;
+  return skeleton.animations.empty() ? nullptr : &skeleton.animations.front();
 }
 
 }  // namespace
@@ -171,7 +171,7 @@ SlotPose ReadColor(const Json& color) {
 }
 
 ConstraintPose ReadIkPose(const Json& constraint) {
-  // The positive direction is clockwise in the file, but counterclockwise in the model.
+  // The positive direction is clockwise in the file, but counterclockwise in the skeleton.
   const bool bendsClockwise = Flag(constraint, "bendPositive", true);
   return {.mix = Number(constraint, "weight", 1), .bendsPositive = bendsClockwise ? 0.0F : 1.0F};
 }
@@ -190,56 +190,53 @@ std::shared_ptr<ArmatureModel> ArmatureReader::Read() {
   ReadIkConstraints();
   ReadDisplays();
   for (const Json& animation : List(data, "animation")) ReadAnimation(animation);
-  const std::string error = model.Finish();
+  const std::string error = skeleton.FinishLoading();
   Expect(error.empty(), error);
-
-  const auto finishedModel = std::make_shared<Model>(std::move(model));
-  armature->skeleton = finishedModel;
-  armature->defaultAnimation = FindDefaultAnimation(data, *finishedModel);
+  armature->skeleton = std::make_shared<Model>(std::move(skeleton));
+  armature->defaultAnimation = FindDefaultAnimation(data, *armature->skeleton);
   return armature;
 }
 
 int ArmatureReader::FindBone(const Json& object, std::string_view member) const {
   const std::string name = Text(object, member);
-  const int bone = FindIndex(name, boneIndices);
+  const int bone = FindIndex(name, boneByName);
   Expect(bone >= 0, "unknown bone \"" + name + "\"");
   return bone;
 }
 
-int ArmatureReader::ToModelBoneIndex(float fileIndex) const {
-  const bool isValid = fileIndex >= 0 && fileIndex < static_cast<float>(modelBoneIndices.size());
+int ArmatureReader::FindBoneByFileIndex(float fileIndex) const {
+  const bool isValid = fileIndex >= 0 && fileIndex < static_cast<float>(boneByFileIndex.size());
   Expect(isValid, "a mesh is attached to an unknown bone");
-  return modelBoneIndices[static_cast<std::size_t>(fileIndex)];
+  return boneByFileIndex[static_cast<std::size_t>(fileIndex)];
 }
 
-// The file lists its bones in any order; the model needs parents before their children.
-// `modelBoneIndices[fileIndex]` is the index of the bone in the model.
+// Reads the bones. The file lists them in any order, but the skeleton needs parents before their children.
 void ArmatureReader::ReadBones() {
   const Json& sources = List(data, "bone");
-  IndexByName fileIndices;
+  IndexByName fileIndexByName;
   for (std::size_t i = 0; i < sources.size(); ++i)
-    fileIndices.try_emplace(Text(sources[i], "name"), static_cast<int>(i));
+    fileIndexByName.try_emplace(Text(sources[i], "name"), static_cast<int>(i));
 
-  const std::vector<int> parents = FindParents(sources, fileIndices);
-  modelBoneIndices.resize(sources.size());
+  const std::vector<int> parents = FindParents(sources, fileIndexByName);
+  boneByFileIndex.resize(sources.size());
   for (const int fileIndex : SortParentsFirst(parents)) {
     const Json& source = sources[fileIndex];
     const int parent = parents[fileIndex];
-    modelBoneIndices[fileIndex] = static_cast<int>(model.bones.size());
-    model.bones.push_back({.name = Text(source, "name"),
-                           .parent = parent < 0 ? -1 : modelBoneIndices[parent],
-                           .length = Number(source, "length"),
-                           .inherit = ReadInherit(source),
-                           .inheritsPosition = Flag(source, "inheritTranslation", true),
-                           .setup = ReadPose(Find(source, "transform"))});
+    boneByFileIndex[fileIndex] = static_cast<int>(skeleton.bones.size());
+    skeleton.bones.push_back({.name = Text(source, "name"),
+                              .parent = parent < 0 ? -1 : boneByFileIndex[parent],
+                              .length = Number(source, "length"),
+                              .inherit = ReadInherit(source),
+                              .inheritsPosition = Flag(source, "inheritTranslation", true),
+                              .setup = ReadPose(Find(source, "transform"))});
   }
-  for (const auto& [name, fileIndex] : fileIndices) boneIndices[name] = modelBoneIndices[fileIndex];
+  for (const auto& [name, fileIndex] : fileIndexByName) boneByName[name] = boneByFileIndex[fileIndex];
 }
 
 void ArmatureReader::ReadSlots() {
   for (const Json& source : List(data, "slot")) {
-    slotIndices.try_emplace(Text(source, "name"), static_cast<int>(model.slots.size()));
-    Slot& slot = model.slots.emplace_back();
+    slotByName.try_emplace(Text(source, "name"), static_cast<int>(skeleton.slots.size()));
+    Slot& slot = skeleton.slots.emplace_back();
     slot.name = Text(source, "name");
     slot.bone = FindBone(source, "parent");
     slot.blend = ReadBlendMode(Text(source, "blendMode"));
@@ -252,10 +249,10 @@ void ArmatureReader::ReadSlots() {
 // also rotates the bone's parent (two-bone IK).
 void ArmatureReader::ReadIkConstraints() {
   for (const Json& source : List(data, "ik")) {
-    Constraint& constraint = model.constraints.emplace_back();
+    Constraint& constraint = skeleton.constraints.emplace_back();
     constraint.name = Text(source, "name");
     constraint.target = FindBone(source, "target");
-    const int bone = FindBone(source, "bone"), parent = model.bones[bone].parent;
+    const int bone = FindBone(source, "bone"), parent = skeleton.bones[bone].parent;
     const bool rotatesParent = Integer(source, "chain") > 0 && parent >= 0;
     if (rotatesParent) constraint.bones.push_back(parent);
     constraint.bones.push_back(bone);
@@ -266,13 +263,13 @@ void ArmatureReader::ReadIkConstraints() {
 
 // Reads the displays of all slots. Only the default skin of an armature is used.
 void ArmatureReader::ReadDisplays() {
-  armature->displays.resize(model.slots.size());
+  armature->displays.resize(skeleton.slots.size());
   const Json* const skin = FindDefaultSkin(List(data, "skin"));
   if (!skin) return;
   armature->hasSkin = true;
-  model.skins.emplace_back();
+  skeleton.skins.emplace_back();
   for (const Json& source : List(*skin, "slot")) {
-    const int slot = FindIndex(Text(source, "name"), slotIndices);
+    const int slot = FindIndex(Text(source, "name"), slotByName);
     // If the skin lists a slot twice, only the first entry is used.
     if (slot < 0 || !armature->displays[slot].empty()) continue;
     const Json& displays = List(source, "display");
@@ -288,7 +285,7 @@ void ArmatureReader::ReadDisplay(const Json& source, int slot) {
   display.toBone = ToAffine(ReadPose(Find(source, "transform")));
   if (const Json* pivot = Find(source, "pivot"))
     display.pivot = {Number(*pivot, "x", 0.5F), Number(*pivot, "y", 0.5F)};
-  model.slots[slot].attachments.push_back(display.name);
+  skeleton.slots[slot].attachments.push_back(display.name);
 
   const std::string type = Text(source, "type", "image");
   if (type == "image") display.kind = Display::Kind::Image;
@@ -301,7 +298,7 @@ void ArmatureReader::SetMesh(Display& display, int slot, const AttachmentPtr& me
   display.kind = Display::Kind::Mesh;
   display.mesh = mesh;
   const auto index = &display - armature->displays[slot].data();
-  model.skins[0].entries.push_back({slot, static_cast<int>(index), mesh});
+  skeleton.skins[0].entries.push_back({slot, static_cast<int>(index), mesh});
 }
 
 // Reads a mesh: its vertices, texture coordinates and triangles. In a weighted mesh, several bones can move
@@ -309,20 +306,20 @@ void ArmatureReader::SetMesh(Display& display, int slot, const AttachmentPtr& me
 AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Display& display) {
   std::vector<Vec2> vertices = ReadPoints(source, "vertices"), uvs = ReadPoints(source, "uvs");
   Expect(uvs.size() == vertices.size(), "a mesh has vertices without texture coordinates");
-  // y points down in the file, but up in the model.
+  // y points down in the file, but up in the skeleton.
   for (Vec2& vertex : vertices) vertex.y = -vertex.y;
   for (Vec2& uv : uvs) uv.y = 1 - uv.y;
 
   const auto shape = std::make_shared<Shape>();
   shape->triangles = ReadTriangles(source, vertices.size());
-  MeshToBone meshToBone;
+  BindPose bindPose;
   const bool isWeighted = !List(source, "weights").empty();
   if (isWeighted) {
-    meshToBone = ReadBindPose(source);
-    ReadWeights(source, vertices, meshToBone, *shape);
+    bindPose = ReadBindPose(source);
+    ReadWeights(source, vertices, bindPose, *shape);
   } else {
-    const int bone = model.slots[slot].bone;
-    meshToBone = {{bone, display.toBone}};
+    const int bone = skeleton.slots[slot].bone;
+    bindPose = {{bone, display.toBone}};
     for (const Vec2 vertex : vertices)
       shape->influences.push_back({.bone = bone, .position = display.toBone.Apply(vertex)});
   }
@@ -330,39 +327,38 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
   const auto mesh = std::make_shared<Attachment>();
   mesh->name = display.name;
   mesh->shape = shape;
-  mesh->deformId = RegisterDeformableMesh(std::move(meshToBone));
+  mesh->deformId = RegisterDeformableMesh(std::move(bindPose));
   mesh->uvs = std::move(uvs);
   return mesh;
 }
 
-int ArmatureReader::RegisterDeformableMesh(MeshToBone meshToBone) {
-  deformTransforms.push_back(std::move(meshToBone));
-  return static_cast<int>(deformTransforms.size()) - 1;
+int ArmatureReader::RegisterDeformableMesh(BindPose bindPose) {
+  bindPoses.push_back(std::move(bindPose));
+  return static_cast<int>(bindPoses.size()) - 1;
 }
 
-// Reads where the mesh and its bones were when the mesh was attached to them. Returns the transform from mesh
-// space to the space of each bone. Format:
+// Reads where the mesh and its bones were when the mesh was attached to them. Format:
 //
 //   "slotPose": [a, b, c, d, x, y]
 //   "bonePose": [bone, a, b, c, d, x, y, bone, a, b, c, d, x, y, ...]
 //
 // The first matrix converts from mesh space to armature space. The others convert from the space of a bone to
 // armature space, and follow the index of the bone.
-MeshToBone ArmatureReader::ReadBindPose(const Json& source) const {
+BindPose ArmatureReader::ReadBindPose(const Json& source) const {
   constexpr std::size_t BonePoseSize = 1 + MatrixSize;
   const std::vector<float> slotPose = Numbers(source, "slotPose"), bonePoses = Numbers(source, "bonePose");
   const bool isComplete = slotPose.size() == MatrixSize && bonePoses.size() % BonePoseSize == 0;
   Expect(isComplete, "a weighted mesh lacks its bind pose");
 
   const Affine meshToArmature = ReadMatrix(slotPose, 0);
-  MeshToBone meshToBone;
+  BindPose bindPose;
   for (std::size_t i = 0; i < bonePoses.size(); i += BonePoseSize) {
     const Affine boneToArmature = ReadMatrix(bonePoses, i + 1);
     const std::optional<Affine> armatureToBone = boneToArmature.Inverse();
     Expect(armatureToBone.has_value(), "a mesh is bound to a bone with scale 0");
-    meshToBone[ToModelBoneIndex(bonePoses[i])] = *armatureToBone * meshToArmature;
+    bindPose[FindBoneByFileIndex(bonePoses[i])] = *armatureToBone * meshToArmature;
   }
-  return meshToBone;
+  return bindPose;
 }
 
 // Reads which bones move each vertex. "weights" has the number of bones of the first vertex, the index and
@@ -371,7 +367,7 @@ MeshToBone ArmatureReader::ReadBindPose(const Json& source) const {
 // Example: [2, 5, 0.75, 6, 0.25, 1, 5, 1]. Two bones move the first vertex: bone 5 with a weight of 0.75 and
 // bone 6 with 0.25. Only bone 5 moves the second vertex.
 void ArmatureReader::ReadWeights(const Json& source, const std::vector<Vec2>& vertices,
-                                 const MeshToBone& meshToBone, Shape& shape) const {
+                                 const BindPose& bindPose, Shape& shape) const {
   const std::vector<float> numbers = Numbers(source, "weights");
   NumberReader weights(numbers);
   for (const Vec2 vertex : vertices) {
@@ -379,10 +375,10 @@ void ArmatureReader::ReadWeights(const Json& source, const std::vector<Vec2>& ve
     Expect(boneCount >= 0 && boneCount <= 65'535, "a vertex of a mesh has an invalid number of bones");
     shape.influenceCounts.push_back(static_cast<std::uint16_t>(boneCount));
     for (int i = 0; i < shape.influenceCounts.back(); ++i) {
-      const int bone = ToModelBoneIndex(weights.Next());
+      const int bone = FindBoneByFileIndex(weights.Next());
       const float weight = weights.Next();
-      const auto transform = meshToBone.find(bone);
-      Expect(transform != meshToBone.end(), "a weighted mesh lacks the bind pose of a bone");
+      const auto transform = bindPose.find(bone);
+      Expect(transform != bindPose.end(), "a weighted mesh lacks the bind pose of a bone");
       shape.influences.push_back({bone, weight, transform->second.Apply(vertex)});
     }
   }
@@ -405,9 +401,7 @@ void ArmatureReader::ReadLinkedMeshes(const Json& sources, int slot) {
     // copy.
     const bool sharesDeformation = Flag(source, "inheritDeform", true);
     if (!sharesDeformation) {
-      // Both meshes have the same bones, and therefore the same transforms.
-      const MeshToBone& meshToBone = deformTransforms[original->deformId];
-      mesh->deformId = RegisterDeformableMesh(meshToBone);
+      mesh->deformId = RegisterDeformableMesh(bindPoses[original->deformId]);
     }
     SetMesh(displays[i], slot, mesh);
   }

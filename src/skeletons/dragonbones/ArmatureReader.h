@@ -22,8 +22,8 @@ const Attachment* FindMesh(const std::vector<Display>& displays, std::string_vie
 SlotPose ReadColor(const Json& color);
 ConstraintPose ReadIkPose(const Json& constraint);
 
-/// The transforms from the space of a mesh to the spaces of the bones that move it, by bone index.
-using MeshToBone = std::map<int, Affine>;
+/// For each bone that moves a mesh, the transform from mesh space to bone space. The key is the bone's index.
+using BindPose = std::map<int, Affine>;
 
 /// Limits the memory for animations. A small malformed file could otherwise exhaust it: a key that deforms a
 /// mesh can store offsets for the whole mesh, and a key that changes the draw order lists all slots.
@@ -52,8 +52,8 @@ class ArmatureReader {
  private:
   /// Returns the index of the bone whose name is `object[member]`. Throws if there is no such bone.
   int FindBone(const Json& object, std::string_view member) const;
-  /// Converts a bone index of the file to that of the model. Throws if it is invalid.
-  int ToModelBoneIndex(float fileIndex) const;
+  /// Returns the index in `skeleton` of a bone in the file. Throws if there is no such bone.
+  int FindBoneByFileIndex(float fileIndex) const;
 
   // Functions that read bones, slots and displays
 
@@ -63,11 +63,11 @@ class ArmatureReader {
   void ReadDisplays();
   void ReadDisplay(const Json& source, int slot);
   AttachmentPtr ReadMesh(const Json& source, int slot, const Display& display);
-  /// Returns a new `Attachment::deformId`. Stores the transforms for the animations that deform the mesh.
-  int RegisterDeformableMesh(MeshToBone meshToBone);
+  /// Returns a new `Attachment::deformId`. Animations that deform the mesh need its bind pose.
+  int RegisterDeformableMesh(BindPose bindPose);
   /// Reads the bind pose of a weighted mesh.
-  MeshToBone ReadBindPose(const Json& source) const;
-  void ReadWeights(const Json& source, const std::vector<Vec2>& vertices, const MeshToBone& meshToBone,
+  BindPose ReadBindPose(const Json& source) const;
+  void ReadWeights(const Json& source, const std::vector<Vec2>& vertices, const BindPose& bindPose,
                    Shape& shape) const;
   /// Reads the linked meshes of a slot, which reuse the mesh of another display with a different image.
   void ReadLinkedMeshes(const Json& sources, int slot);
@@ -88,12 +88,13 @@ class ArmatureReader {
   const Json& data;
   const float frameRate;
   std::shared_ptr<ArmatureModel> armature = std::make_shared<ArmatureModel>();
-  Model model;
-  IndexByName boneIndices, slotIndices;
-  /// Maps the file's bone indices to those of the model, which lists parents before their children.
-  std::vector<int> modelBoneIndices;
-  /// The transforms of each mesh that animations can deform, by `Attachment::deformId`.
-  std::vector<MeshToBone> deformTransforms;
+  /// The skeleton of the armature while it is being read.
+  Model skeleton;
+  IndexByName boneByName, slotByName;
+  /// For each bone in the file, its index in `skeleton`.
+  std::vector<int> boneByFileIndex;
+  /// The bind pose of each mesh that animations can deform, by `Attachment::deformId`.
+  std::vector<BindPose> bindPoses;
   AnimationDataBudget dataBudget;
 };
 

@@ -143,7 +143,7 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
 }  // namespace
 
 std::shared_ptr<ParsedFiles> ParsedFileCache::GetFiles(const ResourceProvider& provider) {
-  const std::shared_ptr<const void> newOrigin = provider.OriginId();
+  const std::shared_ptr<const void> newOrigin = provider.GetOriginId();
   const bool isSameOrigin = newOrigin && newOrigin == origin;
   if (!files || !isSameOrigin) files = std::make_shared<ParsedFiles>();
   origin = newOrigin;
@@ -180,7 +180,7 @@ void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onL
     atlasPaths.push_back(atlasPath);
   }
 
-  const auto onDone = AddAliveCheck([this, onLoaded = std::move(onLoaded)](auto character) {
+  const auto onDone = WrapWithAliveCheck([this, onLoaded = std::move(onLoaded)](auto character) {
     value = std::move(character);
     onLoaded();
   });

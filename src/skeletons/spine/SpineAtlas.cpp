@@ -13,9 +13,9 @@ namespace {
 /// the separator.
 std::string_view ReadUntil(std::string_view& text, char separator) {
   const std::size_t end = text.find(separator);
-  const std::string_view taken = text.substr(0, end);
+  const std::string_view token = text.substr(0, end);
   text = end == std::string_view::npos ? std::string_view{} : text.substr(end + 1);
-  return taken;
+  return token;
 }
 
 using Numbers = std::array<float, 4>;

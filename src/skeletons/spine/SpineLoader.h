@@ -30,11 +30,12 @@ class SpineLoader : public LoadableResource<SpineCharacter> {
 
   // The steps of `Load`, in this order.
   void LoadAtlas(const FilesPtr& files);
-  void LoadPagesOrReloadSkeleton(const FilesPtr& files);
+  void OnFilesParsed(const FilesPtr& files);
   void ReloadSkeleton(const FilesPtr& files);
-  void LoadPages(const FilesPtr& files);
+  void LoadAtlasPages(const FilesPtr& files);
   void SetPageTexture(Page& page, TexturePtr texture);
-  void Finish(Files& files);
+  /// Creates the character, unless its files are missing or invalid. Then calls `Files::onLoaded`.
+  void FinishLoading(Files& files);
 
   Media& media;
 };

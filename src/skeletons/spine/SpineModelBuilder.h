@@ -34,7 +34,7 @@ inline int FindIndex(const NameIndices& indices, const std::string& name) {
 struct SpineModelBuilder {
   /// Identifies an attachment by the indices of its skin, slot and name, like `Skin::Entry`.
   struct AttachmentKey {
-    int skin = 0, slot = 0, name = 0;
+    int skin = 0, slot = 0, nameIndex = 0;
 
     auto operator<=>(const AttachmentKey&) const = default;
   };

@@ -185,7 +185,7 @@ ConstraintPose ReadMixes(const Json& object) {
 Result<ModelPtr> ReadSpineSkeleton(std::string_view json, const SpineAtlas& atlas) {
   try {
     auto model = std::make_shared<Model>(ReadModel(Json::parse(json), atlas));
-    if (const std::string error = model->Finish(); !error.empty()) return Fail("skeleton: " + error);
+    if (const std::string error = model->FinishLoading(); !error.empty()) return Fail("skeleton: " + error);
     return model;
   } catch (const std::exception& error) {
     return Fail(std::string("skeleton: ") + error.what());

@@ -42,7 +42,7 @@ class SkinReader {
     }
     ResolveLinkedMeshes();
     for (const auto& [key, attachment] : builder.attachments)
-      builder.model.skins[key.skin].entries.push_back({key.slot, key.name, attachment});
+      builder.model.skins[key.skin].entries.push_back({key.slot, key.nameIndex, attachment});
   }
 
  private:
@@ -203,7 +203,7 @@ class SkinReader {
         shape->influences.push_back({.bone = builder.model.slots[slot].bone, .position = {x, y}});
       }
     }
-    if (shape->PointCount() != vertexCount) throw FileFormatError("a shape with too few or too many points");
+    if (shape->VertexCount() != vertexCount) throw FileFormatError("a shape with too few or too many points");
     CheckVertexLimit(vertexCount);
     return shape;
   }
@@ -216,7 +216,7 @@ class SkinReader {
     shape.influenceCounts.push_back(static_cast<std::uint16_t>(influenceCount));
     for (int i = 0; i < shape.influenceCounts.back(); ++i) {
       const float bone = sequence.Next(), x = sequence.Next(), y = sequence.Next(), weight = sequence.Next();
-      // Replace invalid indices with -1, so that `Model::Finish` reports them.
+      // Replace invalid indices with -1, so that `Model::FinishLoading` reports them.
       const bool fitsInteger = bone >= 0 && bone < 1e6F;
       shape.influences.push_back({fitsInteger ? static_cast<int>(bone) : -1, weight, {x, y}});
     }

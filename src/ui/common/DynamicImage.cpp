@@ -28,16 +28,16 @@ void DynamicImage::OnVisibilityChanged(bool shown) {
   SetTexture(texture ? texture : graphics.Black());
 }
 
-bool DynamicImage::ReadAttribute(const Ui::Attribute& attribute) {
+bool DynamicImage::ReadAttributeIfKnown(const Ui::Attribute& attribute) {
   if (attribute.name == "path") {
     path = attribute.value;
     return true;
   }
   if (attribute.name == "keep-aspect") {
-    fit = attribute.Flag() ? Fit::Contain : Fit::Stretch;
+    fit = attribute.AsBool() ? Fit::Contain : Fit::Stretch;
     return true;
   }
-  return ImageView::ReadAttribute(attribute);
+  return ImageView::ReadAttributeIfKnown(attribute);
 }
 
 }  // namespace Plotvane

@@ -8,7 +8,7 @@
 namespace Plotvane {
 namespace {
 
-/// Replaces all occurrences of `pattern`, except those within a replacement.
+/// Replaces all occurrences of `pattern` in the original text.
 void ReplaceAll(std::string& text, const std::string& pattern, const std::string& replacement) {
   std::size_t position = text.find(pattern);
   while (position != std::string::npos) {
@@ -40,10 +40,10 @@ void LocalizedText::Register(Ui::Text& text) {
   text.SetText(Get(key));
 }
 
-void LocalizedText::RegisterAll(Ui::Element& root) {
+void LocalizedText::RegisterTexts(Ui::Element& root) {
   auto* const text = dynamic_cast<Ui::Text*>(&root);
   if (text && !text->GetText().empty()) Register(*text);
-  for (const auto& child : root.Children()) RegisterAll(*child);
+  for (const auto& child : root.Children()) RegisterTexts(*child);
 }
 
 void LocalizedText::Unregister(const Ui::Element& root) {

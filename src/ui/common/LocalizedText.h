@@ -33,7 +33,7 @@ class LocalizedText {
 
   void Register(Ui::Text& text);
   /// Registers all non-empty text elements in the subtree of `root`, including `root` itself.
-  void RegisterAll(Ui::Element& root);
+  void RegisterTexts(Ui::Element& root);
   /// Unregisters `root` and all elements below it. They keep their current texts.
   void Unregister(const Ui::Element& root);
 

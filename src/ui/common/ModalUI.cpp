@@ -31,7 +31,7 @@ ModalUI::ModalUI(Ui::Element& host) : host(host) {
 ModalUI::OpenDialogPtr ModalUI::Push(Dialog dialog, OnAnswer onAnswer) {
   const auto openDialog =
       std::make_shared<const OpenDialog>(OpenDialog{std::move(dialog), std::move(onAnswer)});
-  if (HasOpen()) HideView(openDialogs.back());
+  if (!openDialogs.empty()) HideView(openDialogs.back());
   openDialogs.push_back(openDialog);
   host.SetActive(true);
   ShowView(openDialog);
@@ -57,15 +57,15 @@ void ModalUI::Close(const OpenDialogPtr& openDialog, const std::string& answer) 
   std::erase(openDialogs, closed);
   if (wasTopmost) {
     HideView(closed);
-    if (HasOpen()) ShowView(openDialogs.back());
-    host.SetActive(HasOpen());
+    if (!openDialogs.empty()) ShowView(openDialogs.back());
+    host.SetActive(!openDialogs.empty());
   }
   if (closed->onAnswer) closed->onAnswer(answer);
 }
 
 // Closes all dialogs, beginning with the topmost one. Each reports an empty answer.
 void ModalUI::CloseAll() {
-  if (!HasOpen()) return;
+  if (openDialogs.empty()) return;
   HideView(openDialogs.back());
   host.SetActive(false);
   // Clear the stack before the callbacks run: they may open new dialogs, which must stay open.
@@ -77,11 +77,11 @@ void ModalUI::CloseAll() {
 
 // Handles the back key. Returns whether the topmost dialog has closed.
 bool ModalUI::TryCloseTopmost() {
-  if (!HasOpen()) return false;
+  if (openDialogs.empty()) return false;
   const OpenDialogPtr topmost = openDialogs.back();
   const std::string& backButton = topmost->dialog.backButton;
   if (!backButton.empty()) HandleButtonPress(topmost, backButton);
-  return !HasOpen() || openDialogs.back() != topmost;
+  return openDialogs.empty() || openDialogs.back() != topmost;
 }
 
 // Reports the button to the dialog, and closes the dialog unless it stays open after an answer.

@@ -20,7 +20,7 @@ std::shared_ptr<Ui::Element> LoadScreenLayout(Ui::Canvas& canvas, LocalizedText&
   error = reader.ReadStyles(AssetPath("layouts/styles.xml"));
   if (!error.empty()) return nullptr;
   auto root = reader.Read(AssetPath("layouts/" + name + ".xml"), error);
-  if (root) texts.RegisterAll(*root);
+  if (root) texts.RegisterTexts(*root);
   return root;
 }
 

@@ -34,8 +34,7 @@ class BacklogUI {
   static std::vector<std::string> WrapLines(std::string_view text, int maxCharsPerLine);
 
  private:
-  /// A row of the list. All rows have half the height of a line, so each line of text is followed by an empty
-  /// row. Another empty row separates two paragraphs.
+  /// A row of the list. Texts are twice as high as a row, so an empty row follows each text.
   struct Row {
     std::string text;
     bool isSpeaker = false;
@@ -47,14 +46,13 @@ class BacklogUI {
 
   // Functions that fill `rows`. They measure texts with `measuringLabel`, which has the list's font.
 
-  void WrapIntoRows(const Ui::Text& measuringLabel);
+  void CreateRows(const Ui::Text& measuringLabel);
   void AddParagraph(const std::string& paragraph, const Ui::Text& measuringLabel);
   std::vector<std::string> WrapParagraph(const std::string& paragraph, const Ui::Text& measuringLabel) const;
-  void AddLine(Row line);
+  void AddTextRow(Row row);
   /// Returns the name with which the paragraph begins, or an empty string if it has no speaker.
   std::string FindSpeaker(const std::string& paragraph) const;
-  void FitFontSizeToWidestLine(Ui::Text& measuringLabel);
-  /// Returns the maximum width of a line of text.
+  void FitFontSizeToWidestRow(Ui::Text& measuringLabel);
   float MaxTextWidth() const;
 
   Ui::Element& root;
@@ -62,9 +60,9 @@ class BacklogUI {
   /// The backlog without style tags.
   std::string text;
   std::set<std::string> speakers;
-  /// The text, wrapped for a list with the width `wrappedWidth`.
   std::vector<Row> rows;
-  float wrappedWidth = 0;
+  /// Width of the list when the text was last wrapped.
+  float lastListWidth = 0;
   float fontSize = 0;
   /// Width of the letter T at the layout's font size. 0 until it has been measured.
   float letterWidth = 0;

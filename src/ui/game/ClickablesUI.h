@@ -25,7 +25,7 @@ class ClickablesUI {
   /// Whether the input delay of all clickable objects is over, so that the player has had time to see them.
   bool IsInputDelayOver() const;
   /// Returns the area of the object that was activated by keyboard since the last call, if any.
-  std::optional<Rect> TakeActivatedArea() { return std::exchange(activatedArea, {}); }
+  std::optional<Rect> ConsumeKeyboardActivation() { return std::exchange(activatedArea, {}); }
 
  private:
   class HitArea;

@@ -45,17 +45,16 @@ void GameModalUI::ShowGameEnd(bool isRestartFree, Action onRestartChapter, Actio
                             {"dramaList", std::move(onStoryList)}});
 }
 
-// Shows a dialog that stays open. `actions`: maps button names to actions. Buttons with an empty action are
-// hidden.
-void GameModalUI::PushMenu(const std::string& view, std::map<std::string, Action> actions) {
-  Dialog dialog{.view = view, .closesOnAnswer = false};
-  for (const auto& [button, action] : actions) {
+// Shows a menu that stays open after an answer. Buttons with an empty action are hidden.
+void GameModalUI::PushMenu(const std::string& viewName, std::map<std::string, Action> actionsByButton) {
+  Dialog dialog{.view = viewName, .closesOnAnswer = false};
+  for (const auto& [button, action] : actionsByButton) {
     auto& buttons = action ? dialog.buttons : dialog.hiddenButtons;
     buttons.push_back(button);
   }
-  Push(std::move(dialog), [actions = std::move(actions)](const std::string& button) {
+  Push(std::move(dialog), [actionsByButton = std::move(actionsByButton)](const std::string& button) {
     const bool isAnswered = !button.empty();
-    if (isAnswered) actions.at(button)();
+    if (isAnswered) actionsByButton.at(button)();
   });
 }
 

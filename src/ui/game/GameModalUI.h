@@ -28,7 +28,7 @@ class GameModalUI : public ModalUI {
                    Action onSelectSeason, Action onStoryList);
 
  private:
-  void PushMenu(const std::string& view, std::map<std::string, Action> actions);
+  void PushMenu(const std::string& viewName, std::map<std::string, Action> actionsByButton);
 };
 
 }  // namespace Plotvane

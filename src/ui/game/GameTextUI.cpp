@@ -19,7 +19,7 @@ constexpr float BounceCount = 3;
 
 }  // namespace
 
-// Finds the elements of the text box in the layout, and sets their handlers for taps and frames.
+// Finds the elements of the layout and sets their handlers.
 GameTextUI::GameTextUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
   layoutErrors += Ui::Binder(root)
                       .Bind("speakerBox", speakerBox)
@@ -38,14 +38,14 @@ GameTextUI::GameTextUI(Ui::Element& root, std::string& layoutErrors) : root(root
                       .OnClick("autoOff", [this] { onAutoModeChange(true); })
                       .OnClick("close", [this] { onHideButton(); })
                       .Errors();
-  if (!layoutErrors.empty()) return;
+  if (!layoutErrors.empty()) return;  // The caller then discards this object.
   japaneseText->SetActive(false);
-  japaneseFontSize = japaneseText->FontSize();
+  japaneseLayoutFontSize = japaneseText->FontSize();
   autoOnButton->SetActive(false);
   textView->onTap = [this] { onScrollableTextTap(); };
   root.onFrame = [this](float seconds) {
     AnimateReadyIcon(seconds);
-    const bool hasWidthChanged = IsJapaneseMode() && japaneseText->Area().width != wrappedWidth;
+    const bool hasWidthChanged = IsJapaneseMode() && japaneseText->Area().width != lastLineWidth;
     if (hasWidthChanged) RewrapMessage();
     UpdateTyping(seconds);
   };
@@ -70,8 +70,8 @@ void GameTextUI::SetText(const std::string& newText) {
 
 std::string GameTextUI::WrapMessage() {
   if (!IsJapaneseMode()) return message;
-  const int charsPerLine = AdjustJapaneseFontSize();
-  return JapaneseTextWrap::WrapJapanese(message, charsPerLine).value_or(message);
+  FitJapaneseFontSize();
+  return JapaneseTextWrap::WrapJapanese(message, japaneseCharsPerLine).value_or(message);
 }
 
 // Wraps the text for the new width of the text box. If it is being typed, typing continues.
@@ -148,19 +148,19 @@ void GameTextUI::SetJapaneseMode(bool on) {
   text->SetActive(!on);
 }
 
-// Adjusts the font size of Japanese texts so that a full line fills the width of the text box. Returns the
-// number of characters per line: as many as fit at the layout's font size, but at least the minimum.
-int GameTextUI::AdjustJapaneseFontSize() {
+// Chooses the number of characters per line, and the font size at which a full line fills the text box.
+void GameTextUI::FitJapaneseFontSize() {
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
-  wrappedWidth = japaneseText->Area().width;
+  const float lineWidth = japaneseText->Area().width;
+  lastLineWidth = lineWidth;
+  japaneseCharsPerLine = MinJapaneseCharsPerLine;
   // All Japanese characters have the same width, which is proportional to the font size.
   const float charWidthPerFontSize = japaneseText->Advance(U'あ') / japaneseText->FontSize();
-  if (charWidthPerFontSize <= 0 || wrappedWidth <= 0) return MinJapaneseCharsPerLine;
-  const float fittingChars = wrappedWidth / charWidthPerFontSize / japaneseFontSize;
-  const int charsPerLine = std::max(MinJapaneseCharsPerLine, static_cast<int>(fittingChars));
-  const float fontSize = wrappedWidth / charWidthPerFontSize / static_cast<float>(charsPerLine);
+  if (charWidthPerFontSize <= 0 || lineWidth <= 0) return;
+  const float charsAtLayoutFontSize = lineWidth / charWidthPerFontSize / japaneseLayoutFontSize;
+  japaneseCharsPerLine = std::max(MinJapaneseCharsPerLine, static_cast<int>(charsAtLayoutFontSize));
+  const float fontSize = lineWidth / charWidthPerFontSize / static_cast<float>(japaneseCharsPerLine);
   japaneseText->SetFontSize(std::floor(fontSize));
-  return charsPerLine;
 }
 
 }  // namespace Plotvane

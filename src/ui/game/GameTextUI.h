@@ -22,7 +22,7 @@ class GameTextUI {
   void SetSpeaker(const std::string& name);
   /// Starts typing a text.
   void SetText(const std::string& text);
-  /// Shows the whole text. Returns false if it was already complete.
+  /// Shows the whole text. Returns whether it was still being typed.
   bool CompleteTyping();
   bool IsTyping() const { return typing.has_value(); }
 
@@ -39,8 +39,8 @@ class GameTextUI {
   /// Height of the row of buttons above the text box. 0 while the text box is hidden.
   float ButtonRowHeight() const;
 
-  /// In Japanese mode, each line has a fixed number of characters, which is derived from the font size in the
-  /// layout. The font size is then adjusted so that a full line fills the width of the box.
+  /// Selects the text layout for Japanese, whose characters all have the same width. The font size is chosen
+  /// so that a full line fills the width of the box.
   void SetJapaneseMode(bool on);
   bool IsJapaneseMode() const { return japaneseText->IsActive(); }
 
@@ -57,8 +57,7 @@ class GameTextUI {
   void UpdateTyping(float seconds);
   std::string WrapMessage();
   void RewrapMessage();
-  /// Returns the number of characters per line.
-  int AdjustJapaneseFontSize();
+  void FitJapaneseFontSize();
   Ui::Text& CurrentText() { return IsJapaneseMode() ? *japaneseText : *text; }
 
   Ui::Element& root;
@@ -77,9 +76,10 @@ class GameTextUI {
   /// The text of the story, before it is wrapped.
   std::string message;
   /// Font size of Japanese texts in the layout.
-  float japaneseFontSize = 0;
-  /// Width for which the last Japanese text was wrapped.
-  float wrappedWidth = 0;
+  float japaneseLayoutFontSize = 0;
+  int japaneseCharsPerLine = 0;
+  /// Width of the text box when the last Japanese text was wrapped.
+  float lastLineWidth = 0;
   /// The text that is being typed. No value once all of it is visible.
   std::optional<RichText> typing;
   /// Seconds since typing started.

@@ -12,8 +12,7 @@ std::unique_ptr<GameUIView> GameUIView::Create(Ui::Canvas& canvas, LocalizedText
   return error.empty() ? std::move(view) : nullptr;
 }
 
-// Creates the parts of the screen: each controls one element of the layout and its children. `layoutErrors`
-// gets a message if the layout lacks an element.
+// Creates the parts of the screen. Each part controls one element of the layout.
 GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& layoutErrors)
     : canvas(canvas), root(std::move(root)) {
   Ui::Element* clickablesRoot = nullptr;
@@ -23,20 +22,20 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
   Ui::Element* backlogRoot = nullptr;
   Ui::Element* dialogsRoot = nullptr;
   layoutErrors += Ui::Binder(*this->root)
-                      .Bind("things", clickablesRoot)  // the clickable objects
+                      .Bind("things", clickablesRoot)
                       .Bind("textBox", textBoxRoot)
                       .Bind("quickTime", quickTimeRoot)
                       .Bind("questions", questionsRoot)
                       .Bind("backlog", backlogRoot)
                       .Bind("dialogs", dialogsRoot)
                       .Bind("tapEffect", tapEffect)
-                      .Bind("afterGame", tapBlocker)  // shown after a quick-time game
+                      .Bind("afterGame", tapBlocker)
                       .OnClick("openBacklog",
                                [this] {
                                  if (onBacklogButton) onBacklogButton();
                                })
                       .Errors();
-  if (!layoutErrors.empty()) return;
+  if (!layoutErrors.empty()) return;  // The caller then discards this object.
   clickables.emplace(*clickablesRoot);
   textBox.emplace(*textBoxRoot, layoutErrors);
   quickTime.emplace(*quickTimeRoot, layoutErrors);

@@ -20,7 +20,7 @@ std::string JoinJapaneseLines(const std::string& text) {
 /// buy the option.
 void MovePriceButtonAwayFromTap(Ui::Element& option) {
   const auto& textButton = *option.Find<Ui::Button>("answer");
-  const bool isTappedOnRight = textButton.TapPosition().x > textButton.Area().Center().x;
+  const bool isTappedOnRight = textButton.LastTapPosition().x > textButton.Area().Center().x;
   const std::size_t buttonIndex = isTappedOnRight ? 0 : 1;
   option.Add(option.Find("pay")->shared_from_this(), buttonIndex);
 }
@@ -39,15 +39,15 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& layoutErrors) : root(root
                       .Bind("choice", freeTemplate)
                       .Bind("premiumChoice", premiumTemplate)
                       .Errors();
-  if (!layoutErrors.empty()) return;
+  if (!layoutErrors.empty()) return;  // The caller then discards this object.
   freeTemplate->SetActive(false);
   premiumTemplate->SetActive(false);
   SetVisible(false);
   root.onFrame = [this](float) { HidePriceButtonAfterTapElsewhere(); };
 }
 
-// Adds an option: a copy of one of the two templates. A free option has one button, which selects it. A
-// premium option has two: "answer" has the text and shows or hides the price, "pay" buys the option.
+// Adds an option. A free option has one button, which selects it. A premium option has two: "answer" shows or
+// hides the price button, and "pay" is the price button, which buys the option.
 void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onSelect) {
   const bool isPremium = price >= 1;
   const Ui::Element& optionTemplate = isPremium ? *premiumTemplate : *freeTemplate;
@@ -56,7 +56,7 @@ void QuestionUI::AddChoice(const std::string& text, int price, std::function<voi
   if (isPremium) {
     option.Find<Ui::Text>("priceText")->SetText(std::to_string(price));
     option.Find<Ui::Text>("payText")->SetText(std::to_string(price));
-    option.Find<Ui::Button>("answer")->onClick = [this, &option] { TogglePriceButton(option); };
+    option.Find<Ui::Button>("answer")->onClick = [this, &option] { ShowOrHidePriceButton(option); };
     option.Find<Ui::Button>("pay")->onClick = std::move(onSelect);
   } else {
     option.FindByType<Ui::Button>()->onClick = std::move(onSelect);
@@ -64,7 +64,7 @@ void QuestionUI::AddChoice(const std::string& text, int price, std::function<voi
   option.SetActive(true);
 }
 
-void QuestionUI::TogglePriceButton(Ui::Element& option) {
+void QuestionUI::ShowOrHidePriceButton(Ui::Element& option) {
   const bool wasOpen = openOption.lock().get() == &option;
   TryHidePriceButton();
   if (!wasOpen) ShowPriceButton(option);

@@ -34,7 +34,7 @@ class QuestionUI {
   bool japaneseMode = false;
 
  private:
-  void TogglePriceButton(Ui::Element& option);
+  void ShowOrHidePriceButton(Ui::Element& option);
   void ShowPriceButton(Ui::Element& option);
   void ScrollToShow(const Ui::Element& option);
   void HidePriceButtonAfterTapElsewhere();

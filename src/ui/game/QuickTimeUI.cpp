@@ -33,10 +33,9 @@ void PlaceOnTrack(Ui::Element& element, const Ui::Element& track, const RhythmGa
   element.transform.offset.x = (x - game.height / 2) * scale;
 }
 
-/// Returns the opacity of a frame: frames fade in and out near the ends of the track. `x` is the frame's
-/// position in the game's units.
-float FrameOpacity(const RhythmGame& game, float x) {
-  // Distances from the nearer end of the track, as fractions of the frame's height.
+/// Pictures fade in and out near the ends of the track. `x`: the picture's position, in the game's units.
+float PictureOpacity(const RhythmGame& game, float x) {
+  // Distances from the nearer end of the track, as fractions of the picture's height.
   constexpr float TransparentDistance = 0.25f, OpaqueDistance = 0.5f;
   const float distance = std::min(x, game.width - x) / game.height;
   const float opacity = (distance - TransparentDistance) / (OpaqueDistance - TransparentDistance);
@@ -78,15 +77,15 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
   }
 };
 
-// Finds the elements of the count game and of the rhythm game in the layout. Adds the ring that shows the
-// remaining time of the count game.
+// Finds the elements of two games in the layout. In the count game, the player has to tap often enough, and
+// in the rhythm game at the right moments.
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
   layoutErrors += Ui::Binder(root)
                       .Bind("countGame", countGameView)
                       .Bind("countHint", countGameHint)
                       .Bind("dial", dial)
                       .Bind("countFlash", pressFlash)
-                      .Bind("counts", pressCounts)
+                      .Bind("counts", pressCountPanel)
                       .Bind("count", pressCountText)
                       .Bind("targetCount", targetCountText)
                       .Bind("reached", successIcon)
@@ -94,10 +93,10 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(ro
                       .Bind("track", track)
                       .Bind("mark", mark)
                       .Bind("markFlash", markFlash)
-                      .Bind("frames", frameImages)
+                      .Bind("frames", pictureViews)
                       .Bind("passedCount", passedCountText)
                       .Errors();
-  if (!layoutErrors.empty()) return;
+  if (!layoutErrors.empty()) return;  // The caller then discards this object.
   auto ring = std::make_shared<CountdownRing>();
   ring->SetWidth(Ui::Length::Fill());
   ring->SetHeight(Ui::Length::Fill());
@@ -109,13 +108,12 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(ro
   root.SetActive(false);
 }
 
-// Shows the current state of the running game, or hides everything if none is running. `textBoxOverlap`: how
-// far the display extends down over the text box, in canvas units.
-void QuickTimeUI::Show(const QuickTimeGame& game, float textBoxOverlap) {
+// Shows the current state of the running game, or hides everything if none is running.
+void QuickTimeUI::Show(const QuickTimeGame& game, float downwardOffset) {
   const bool isRunning = !std::holds_alternative<std::monostate>(game);
   const bool isNewGame = isRunning && !root.IsActive();
   root.SetActive(isRunning);
-  root.transform.offset.y = -textBoxOverlap;
+  root.transform.offset.y = -downwardOffset;
   countGameView->SetActive(std::holds_alternative<CountGame>(game));
   rhythmGameView->SetActive(std::holds_alternative<RhythmGame>(game));
   if (isNewGame) PrepareNewGame();
@@ -136,21 +134,21 @@ void QuickTimeUI::ShowCountGame(const CountGame& game) {
   pressCountText->SetText(std::to_string(game.pressCount));
   targetCountText->SetText("/ " + std::to_string(game.targetCount));
   countGameHint->SetActive(!game.Succeeded());
-  pressCounts->SetActive(!game.Succeeded());
+  pressCountPanel->SetActive(!game.Succeeded());
   successIcon->SetActive(game.Succeeded());
   countdownRing->remaining = std::clamp(game.timeLeft / game.time, 0.0f, 1.0f);
 }
 
 void QuickTimeUI::ShowRhythmGame(const RhythmGame& game) {
-  ShowTrack(game);
-  ShowPictureFrames(game);
+  ShowTrackAndMark(game);
+  ShowPicturesOnTrack(game);
   FlashOnNewOutcome(game);
   const auto passed =
       std::ranges::count(game.frames, RhythmGame::Outcome::Passed, &RhythmGame::PictureFrame::outcome);
   passedCountText->SetText(std::to_string(passed) + " / " + std::to_string(game.frames.size()));
 }
 
-void QuickTimeUI::ShowTrack(const RhythmGame& game) {
+void QuickTimeUI::ShowTrackAndMark(const RhythmGame& game) {
   track->SetTexture(game.background);
   track->SetHeight(Ui::Length::Units(track->Area().width * game.height / game.width));
   mark->SetTexture(game.mark);
@@ -159,25 +157,24 @@ void QuickTimeUI::ShowTrack(const RhythmGame& game) {
   markFlash->background.radius = markFlash->Area().height / 2;
 }
 
-// Shows an image for each frame of the game. Frames are squares that move along the track: the player has to
-// tap when one is at the mark.
-void QuickTimeUI::ShowPictureFrames(const RhythmGame& game) {
-  const auto& images = frameImages->Children();
-  while (images.size() < game.frames.size()) frameImages->Add(std::make_shared<Ui::ImageView>());
+// Pictures move along the track. The player has to tap when one is at the mark.
+void QuickTimeUI::ShowPicturesOnTrack(const RhythmGame& game) {
+  const auto& images = pictureViews->Children();
+  while (images.size() < game.frames.size()) pictureViews->Add(std::make_shared<Ui::ImageView>());
   while (images.size() > game.frames.size()) images.back()->Remove();
   for (std::size_t i = 0; i < game.frames.size(); ++i) {
-    const RhythmGame::PictureFrame& frame = game.frames[i];
+    const RhythmGame::PictureFrame& picture = game.frames[i];
     auto& image = static_cast<Ui::ImageView&>(*images[i]);
-    image.SetTexture(frame.texture);
-    image.color = ToColor(game.ColorOf(frame));
-    PlaceOnTrack(image, *track, game, frame.x);
-    image.transform.opacity = FrameOpacity(game, frame.x);
+    image.SetTexture(picture.texture);
+    image.color = ToColor(game.ColorOf(picture));
+    PlaceOnTrack(image, *track, game, picture.x);
+    image.transform.opacity = PictureOpacity(game, picture.x);
   }
 }
 
-// Flashes the mark if a picture frame has passed or failed since the last call.
+// Flashes the mark if a picture has passed or failed since the last call.
 void QuickTimeUI::FlashOnNewOutcome(const RhythmGame& game) {
-  // Frames pass or fail in order, so all frames before the first pending one have an outcome.
+  // Pictures pass or fail in order, so all pictures before the first pending one have an outcome.
   const auto firstPending =
       std::ranges::find(game.frames, RhythmGame::Outcome::Pending, &RhythmGame::PictureFrame::outcome);
   const auto outcomeCount = static_cast<std::size_t>(firstPending - game.frames.begin());

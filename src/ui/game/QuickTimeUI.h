@@ -15,9 +15,8 @@ class QuickTimeUI {
   /// If the layout lacks a required element, appends an error message to `layoutErrors`.
   QuickTimeUI(Ui::Element& root, std::string& layoutErrors);
 
-  /// Call this once per frame. `textBoxOverlap` is how far the display extends down over the text box, in
-  /// canvas units.
-  void Show(const QuickTimeGame& game, float textBoxOverlap);
+  /// Call this once per frame. `downwardOffset` moves the game down, in canvas units.
+  void Show(const QuickTimeGame& game, float downwardOffset);
 
  private:
   class CountdownRing;
@@ -25,8 +24,8 @@ class QuickTimeUI {
   void PrepareNewGame();
   void ShowCountGame(const CountGame& game);
   void ShowRhythmGame(const RhythmGame& game);
-  void ShowTrack(const RhythmGame& game);
-  void ShowPictureFrames(const RhythmGame& game);
+  void ShowTrackAndMark(const RhythmGame& game);
+  void ShowPicturesOnTrack(const RhythmGame& game);
   void FlashOnNewOutcome(const RhythmGame& game);
 
   Ui::Element& root;
@@ -37,7 +36,7 @@ class QuickTimeUI {
   Ui::Element* dial = nullptr;
   Ui::Element* pressFlash = nullptr;
   /// Contains the two texts below.
-  Ui::Element* pressCounts = nullptr;
+  Ui::Element* pressCountPanel = nullptr;
   Ui::Text* pressCountText = nullptr;
   Ui::Text* targetCountText = nullptr;
   Ui::Element* successIcon = nullptr;
@@ -50,9 +49,9 @@ class QuickTimeUI {
   Ui::ImageView* track = nullptr;
   Ui::ImageView* mark = nullptr;
   Ui::Element* markFlash = nullptr;
-  Ui::Element* frameImages = nullptr;
+  Ui::Element* pictureViews = nullptr;
   Ui::Text* passedCountText = nullptr;
-  /// Number of picture frames with an outcome (passed or failed) at the last update.
+  /// Number of pictures that had passed or failed at the last update.
   std::size_t shownOutcomes = 0;
 };
 

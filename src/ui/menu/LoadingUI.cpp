@@ -12,9 +12,9 @@ namespace Plotvane {
 namespace {
 
 constexpr float SpinnerTurnsPerSecond = 0.9f;
-/// The HUD stays invisible for this time, and then takes the same time to fade in. Most responses arrive
-/// earlier, and a HUD that only flashes up would be distracting.
-constexpr float HudDelaySeconds = 0.3f;
+/// The busy indicator stays invisible for this time, and then takes the same time to fade in. Most responses
+/// arrive earlier, and an indicator that only flashes up would be distracting.
+constexpr float BusyIndicatorDelaySeconds = 0.3f;
 /// Lets the loading screen show through behind the dialogs.
 constexpr float DialogBackdropOpacity = 0.4f;
 constexpr float FadeOutSeconds = 0.3f;
@@ -31,13 +31,13 @@ std::string FormatMegabytes(int kilobytes) {
   return text.str();
 }
 
-/// Turns the spinner, and fades in the HUD's box around it.
-void AnimateHud(Ui::Element& spinner, float seconds) {
+/// Turns the spinner, and fades in the box around it.
+void AnimateSpinner(Ui::Element& spinner, float seconds) {
   float& degrees = spinner.transform.degrees;
   degrees = std::fmod(degrees - 360 * SpinnerTurnsPerSecond * seconds, 360.0f);
-  // `LoadingUI::UpdateHud` starts the opacity at -1, so that the fade-in begins with a delay.
+  // `LoadingUI::UpdateBusyIndicator` starts the opacity at -1, so that the fade-in begins with a delay.
   float& opacity = spinner.Parent()->transform.opacity;
-  opacity = std::min(1.0f, opacity + seconds / HudDelaySeconds);
+  opacity = std::min(1.0f, opacity + seconds / BusyIndicatorDelaySeconds);
 }
 
 }  // namespace
@@ -67,7 +67,7 @@ ErrorMessage LoadingUI::Bind(Ui::Canvas& canvas) {
   Ui::Element* spinner = nullptr;
   const std::string layoutErrors = Ui::Binder(*root)
                                        .Bind("screen", screen)
-                                       .Bind("hud", hud)
+                                       .Bind("hud", busyIndicator)
                                        .Bind("mark", spinner)
                                        .Bind("progressBar", progressBar)
                                        .Bind("progress", progress)
@@ -76,17 +76,17 @@ ErrorMessage LoadingUI::Bind(Ui::Canvas& canvas) {
                                        .Errors();
   if (!layoutErrors.empty()) return layoutErrors;
 
-  // The loading screen and the HUD (a small busy indicator) block the back key. While the loading screen
-  // fades out, the screens below already receive the key.
+  // The loading screen and the busy indicator block the back key. While the loading screen fades out, the
+  // screens below already receive the key.
   canvas.AddBackHandler(*screen, [this] { return isScreenShown; });
-  canvas.AddBackHandler(*hud, [] { return true; });
+  canvas.AddBackHandler(*busyIndicator, [] { return true; });
   root->onFrame = [this](float seconds) {
     UpdateFadeOut(seconds);
-    UpdateHud();
+    UpdateBusyIndicator();
   };
-  spinner->onFrame = [spinner](float seconds) { AnimateHud(*spinner, seconds); };
+  spinner->onFrame = [spinner](float seconds) { AnimateSpinner(*spinner, seconds); };
   SetVersion("");
-  hud->SetActive(false);
+  busyIndicator->SetActive(false);
   ShowScreen(true);
   return "";
 }
@@ -106,7 +106,7 @@ void LoadingUI::ShowScreen(bool visible) {
     // `UpdateFadeOut` continues the fade-out in each frame.
     fadeProgress = 0;
   }
-  UpdateHud();
+  UpdateBusyIndicator();
 }
 
 void LoadingUI::UpdateFadeOut(float seconds) {
@@ -117,23 +117,24 @@ void LoadingUI::UpdateFadeOut(float seconds) {
   if (fadeProgress >= 1) screen->SetActive(false);
 }
 
-std::shared_ptr<const void> LoadingUI::ShowHUD() {
-  std::shared_ptr<const void> lock = hudLock.lock();
+LoadingUI::BusyLock LoadingUI::ShowHUD() {
+  BusyLock lock = currentBusyLock.lock();
   if (!lock) {
     lock = std::make_shared<char>();
-    hudLock = lock;
+    currentBusyLock = lock;
   }
-  UpdateHud();
+  UpdateBusyIndicator();
   return lock;
 }
 
-void LoadingUI::UpdateHud() {
-  const bool visible = !hudLock.expired() && !isScreenShown;
-  if (visible == hud->IsActive()) return;
-  // `AnimateHud` increases the opacity. Starting below 0 keeps the box invisible for `HudDelaySeconds`.
-  Ui::Element& box = *hud->Children().front();
+void LoadingUI::UpdateBusyIndicator() {
+  const bool visible = !currentBusyLock.expired() && !isScreenShown;
+  if (visible == busyIndicator->IsActive()) return;
+  // `AnimateSpinner` increases the opacity. Starting below 0 keeps the box invisible for
+  // `BusyIndicatorDelaySeconds`.
+  Ui::Element& box = *busyIndicator->Children().front();
   box.transform.opacity = -1;
-  hud->SetActive(visible);
+  busyIndicator->SetActive(visible);
 }
 
 void LoadingUI::SetVersion(const std::string& text) {

@@ -10,8 +10,8 @@
 namespace Plotvane {
 
 /// Shows that the player has to wait. The loading screen covers everything while the application starts and
-/// while the files of a chapter are loaded. The HUD, a small busy indicator, is shown while the application
-/// waits for the server. Both block all taps.
+/// while the files of a chapter are loaded. A small busy indicator is shown while the application waits for
+/// the server. Both block all taps.
 class LoadingUI {
  public:
   /// Adds the loading screen above the current layers of the canvas. It is initially visible. Returns null
@@ -23,9 +23,10 @@ class LoadingUI {
   /// Shows the loading screen, or fades it out. During the fade-out, taps already reach the screens below.
   void ShowScreen(bool visible);
   bool IsScreenVisible() const { return isScreenShown; }
-  /// Shows the HUD until all objects returned by this function are destroyed. The HUD is hidden while the
+  using BusyLock = std::shared_ptr<const void>;
+  /// Shows the busy indicator until all returned locks are destroyed. The indicator is hidden while the
   /// loading screen is visible.
-  [[nodiscard]] std::shared_ptr<const void> ShowHUD();
+  [[nodiscard]] BusyLock ShowHUD();
 
   /// Sets the version number on the loading screen. An empty text hides it.
   void SetVersion(const std::string& version);
@@ -40,24 +41,24 @@ class LoadingUI {
   Task<std::string> ShowList(std::string message, std::vector<std::string> options,
                              std::string preselected = "");
   Task<> ShowMessage(std::string caption, std::string message);
-  /// Dialogs above the loading screen and the HUD.
+  /// Dialogs above the loading screen and the busy indicator.
   MenuModalUI& Modal() { return *modal; }
 
  private:
   explicit LoadingUI(std::shared_ptr<Ui::Element> root) : root(std::move(root)) {}
   ErrorMessage Bind(Ui::Canvas& canvas);
   void UpdateFadeOut(float seconds);
-  void UpdateHud();
+  void UpdateBusyIndicator();
 
   const std::shared_ptr<Ui::Element> root;
   std::unique_ptr<MenuModalUI> modal;
-  Ui::Element *screen = nullptr, *hud = nullptr, *progressBar = nullptr, *progress = nullptr;
+  Ui::Element *screen = nullptr, *busyIndicator = nullptr, *progressBar = nullptr, *progress = nullptr;
   Ui::Text *dataSize = nullptr, *version = nullptr;
   bool isScreenShown = false;
   /// Progress of the screen's fade-out, from 0 to 1.
   float fadeProgress = 0;
-  /// The object that `ShowHUD` returns. Expires when the HUD is no longer needed.
-  std::weak_ptr<const void> hudLock;
+  /// Expires when the busy indicator is no longer needed.
+  std::weak_ptr<const void> currentBusyLock;
 };
 
 }  // namespace Plotvane

@@ -119,7 +119,7 @@ std::unique_ptr<MenuModalUI> MenuModalUI::Create(Ui::Canvas& canvas, Ui::Element
   return modal;
 }
 
-Task<bool> MenuModalUI::PushAndWaitForOk(Dialog dialog) {
+Task<bool> MenuModalUI::AskForConfirmation(Dialog dialog) {
   const std::string answer = co_await PushAndWait(scheduler, std::move(dialog));
   co_return answer == "ok";
 }
@@ -152,7 +152,7 @@ Task<std::optional<std::string>> MenuModalUI::ShowList(std::string message, std:
   dialog.prepareView = [options, selectedIndex](Ui::Element& view) {
     ShowOptions(view, options, selectedIndex);
   };
-  const bool isConfirmed = co_await PushAndWaitForOk(std::move(dialog));
+  const bool isConfirmed = co_await AskForConfirmation(std::move(dialog));
   if (!isConfirmed || options.empty()) co_return std::nullopt;
   co_return options[*selectedIndex];
 }
@@ -169,7 +169,7 @@ Task<std::optional<std::string>> MenuModalUI::ShowNameInput(std::string message,
   dialog.onButtonPressed = [enteredName](Ui::Element& view) {
     *enteredName = view.Find<Ui::InputField>("input")->GetText();
   };
-  const bool isConfirmed = co_await PushAndWaitForOk(std::move(dialog));
+  const bool isConfirmed = co_await AskForConfirmation(std::move(dialog));
   if (!isConfirmed) co_return std::nullopt;
   co_return *enteredName;
 }
@@ -179,7 +179,7 @@ Task<> MenuModalUI::ShowPrize(std::string caption, std::string message) {
                 .texts = {{"caption", std::move(caption)}, {"message", std::move(message)}},
                 .buttons = {"ok"},
                 .backButton = "ok"};
-  co_await PushAndWaitForOk(std::move(dialog));
+  co_await PushAndWait(scheduler, std::move(dialog));
 }
 
 Task<> MenuModalUI::ShowLoginBonus(int rubies) {
@@ -196,18 +196,18 @@ Task<> MenuModalUI::ShowEpisodeBonus(int rubies) {
 
 Task<bool> MenuModalUI::ShowNotEnoughRuby(std::string message) {
   if (message.empty()) message = texts.Get("MS_NOT_ENOUGH_RUBY");
-  return PushAndWaitForOk({.view = "ModalNotEnoughRuby",
-                           .texts = {{"message", std::move(message)}},
-                           .buttons = {"ok", "close"},
-                           .backButton = "close"});
+  return AskForConfirmation({.view = "ModalNotEnoughRuby",
+                             .texts = {{"message", std::move(message)}},
+                             .buttons = {"ok", "close"},
+                             .backButton = "close"});
 }
 
 Task<bool> MenuModalUI::ShowNotEnoughTicket(std::string message) {
   if (message.empty()) message = texts.Get("GET_TICKET_NOW");
-  return PushAndWaitForOk({.view = "ModalNotEnoughTicket",
-                           .texts = {{"message", std::move(message)}},
-                           .buttons = {"ok", "close"},
-                           .backButton = "close"});
+  return AskForConfirmation({.view = "ModalNotEnoughTicket",
+                             .texts = {{"message", std::move(message)}},
+                             .buttons = {"ok", "close"},
+                             .backButton = "close"});
 }
 
 // Asks the player for a rating. Returns the number of stars, or 0 if the dialog was closed.
@@ -219,7 +219,7 @@ Task<int> MenuModalUI::ShowReview() {
     ShowRating(view, *rating);
     SetUpStars(view, rating);
   };
-  const bool isConfirmed = co_await PushAndWaitForOk(std::move(dialog));
+  const bool isConfirmed = co_await AskForConfirmation(std::move(dialog));
   co_return isConfirmed ? *rating : 0;
 }
 
@@ -230,7 +230,7 @@ Task<bool> MenuModalUI::ShowAd(TexturePtr picture) {
   dialog.prepareView = [picture](Ui::Element& view) { ShowPicture(view, picture); };
   // Release the ad's texture: otherwise the hidden view would keep it in memory.
   dialog.onHidden = [](Ui::Element& view) { view.Find<Ui::ImageView>("picture")->SetTexture(nullptr); };
-  co_return co_await PushAndWaitForOk(std::move(dialog));
+  co_return co_await AskForConfirmation(std::move(dialog));
 }
 
 }  // namespace Plotvane

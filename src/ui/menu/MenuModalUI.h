@@ -52,7 +52,7 @@ class MenuModalUI : public ModalUI {
       : ModalUI(layer), texts(texts), scheduler(scheduler) {}
 
   /// Shows a dialog and returns whether the player has closed it with its "ok" button.
-  Task<bool> PushAndWaitForOk(Dialog dialog);
+  Task<bool> AskForConfirmation(Dialog dialog);
   Task<> ShowPrize(std::string caption, std::string message);
 
   LocalizedText& texts;

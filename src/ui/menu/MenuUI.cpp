@@ -152,7 +152,7 @@ void MenuUI::Show(Screen screen) {
   }
 }
 
-// The three settings screens are one layout. `GeneralSettings` has the sections of the other two.
+// The three settings screens share one layout. `GeneralSettings` has the sections of the other two.
 void MenuUI::ShowSettings(Screen settingsScreen) {
   const bool hasGameSettings = settingsScreen != Screen::UserSettings;
   const bool hasUserSettings = settingsScreen != Screen::GameSettings;

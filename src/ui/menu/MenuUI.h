@@ -60,7 +60,7 @@ class MenuUI {
 
   void SetRubyHeaderVisible(bool visible);
   void SetTicketHeaderVisible(bool visible);
-  bool IsHeaderEnabledOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
+  bool IsHeaderVisibleOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
 
   std::function<void()> onMenuOpened;
   /// Called by `CloseMenu` if a menu was open.

@@ -13,8 +13,7 @@ constexpr float CopyConfirmationSeconds = 1.5f;
 
 }  // namespace
 
-// Finds the elements of the layout. Functions such as `SetSlider` set the handlers of the settings later.
-// Only the button "BtnProfile", which shows the user ID and copies it, gets its handler here.
+// Finds the elements of the layout. Functions such as `SetSlider` later set the handlers of the settings.
 SettingsUI::SettingsUI(Ui::Element& screen, std::string& layoutErrors) {
   layoutErrors += Ui::Binder(screen)
                       .Bind("gameSettings", gameSection)
@@ -34,9 +33,9 @@ SettingsUI::SettingsUI(Ui::Element& screen, std::string& layoutErrors) {
                       .Bind("languageName", languageText)
                       .Bind("copied", copyConfirmation)
                       .Errors();
-  if (!layoutErrors.empty()) return;
+  if (!layoutErrors.empty()) return;  // The caller then discards this object.
   copyUserIdButton->onClick = [this] { CopyUserId(); };
-  copyConfirmation->onFrame = [this](float seconds) { FadeCopyConfirmation(seconds); };
+  copyConfirmation->onFrame = [this](float seconds) { UpdateCopyConfirmation(seconds); };
   copyConfirmation->SetActive(false);
 }
 
@@ -75,8 +74,8 @@ void SettingsUI::CopyUserId() {
 }
 
 // Lets the confirmation fade out during its last second, and then hides it.
-void SettingsUI::FadeCopyConfirmation(float seconds) {
-  copyConfirmationSecondsLeft -= seconds;
+void SettingsUI::UpdateCopyConfirmation(float elapsedSeconds) {
+  copyConfirmationSecondsLeft -= elapsedSeconds;
   copyConfirmation->transform.opacity = std::clamp(copyConfirmationSecondsLeft, 0.0f, 1.0f);
   if (copyConfirmationSecondsLeft <= 0) copyConfirmation->SetActive(false);
 }

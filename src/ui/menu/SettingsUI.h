@@ -29,14 +29,14 @@ class SettingsUI {
   /// Copies the ID to the clipboard and shows a short confirmation.
   void CopyUserId();
   void SetNickname(const std::string& name) { nicknameText->SetText(name); }
-  void SetLanguage(const std::string& title) { languageText->SetText(title); }
+  void SetLanguage(const std::string& displayedName) { languageText->SetText(displayedName); }
   void SetChangeNameHandler(std::function<void()> onClick) { changeNameButton->onClick = std::move(onClick); }
   void SetChangeLanguageHandler(std::function<void()> onClick) {
     languageButton->onClick = std::move(onClick);
   }
 
  private:
-  void FadeCopyConfirmation(float seconds);
+  void UpdateCopyConfirmation(float elapsedSeconds);
 
   Ui::Element *gameSection = nullptr, *userSection = nullptr;
   Ui::Element *gameTitle = nullptr, *userTitle = nullptr, *generalTitle = nullptr;

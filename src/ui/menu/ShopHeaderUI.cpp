@@ -18,7 +18,7 @@ ShopHeaderUI::ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& l
                       .OnClick("rubies", [this] { onRubiesTapped(); })
                       .OnClick("tickets", [this] { onTicketsTapped(); })
                       .Errors();
-  if (!layoutErrors.empty()) return;
+  if (!layoutErrors.empty()) return;  // The caller then discards this object.
   countdown.emplace(*countdownLabel, clock);
   tickets->onFrame = [this](float) { countdown->UpdateTimer(); };
   SetVisible(/*rubiesVisible=*/false, /*ticketsVisible=*/false);

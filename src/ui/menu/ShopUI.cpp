@@ -15,8 +15,7 @@ TexturePtr TextureAt(const Ui::Element& icons, std::size_t index) {
 
 }  // namespace
 
-// Finds the elements of the layout, and connects the tabs to `SelectTab`. If `layoutErrors` has any message,
-// even of another screen, the menus aren't created.
+// Finds the elements of the layout and sets their handlers.
 ShopUI::ShopUI(Ui::Element& screen, std::string& layoutErrors) {
   layoutErrors += Ui::Binder(screen)
                       .Bind("rubiesTab", tabs[0])
@@ -36,7 +35,7 @@ ShopUI::ShopUI(Ui::Element& screen, std::string& layoutErrors) {
                                  if (onEarnPoints) onEarnPoints();
                                })
                       .Errors();
-  if (!layoutErrors.empty()) return;
+  if (!layoutErrors.empty()) return;  // The caller then discards this object.
   for (const Tab tab : {Tab::Rubies, Tab::Tickets, Tab::Exchange}) {
     tabs[static_cast<std::size_t>(tab)]->onClick = [this, tab] { SelectTab(tab); };
   }

@@ -12,7 +12,7 @@ VideoAdsBtnUI::VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string
                       .Bind("off", waitingContent)
                       .Bind("videoTimer", countdownLabel)
                       .Errors();
-  if (!layoutErrors.empty()) return;
+  if (!layoutErrors.empty()) return;  // The caller then discards this object.
   countdown.emplace(*countdownLabel, clock);
   button.onFrame = [this](float) { Update(); };
   button.onClick = [this] {
@@ -21,7 +21,7 @@ VideoAdsBtnUI::VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string
   SetVisible(false);
 }
 
-void VideoAdsBtnUI::SetTimer(int seconds) {
+void VideoAdsBtnUI::StartCountdown(int seconds) {
   countdown->StartCountdown(seconds);
   Update();
 }

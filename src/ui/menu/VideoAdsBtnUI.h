@@ -15,7 +15,7 @@ class VideoAdsBtnUI {
   VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string& layoutErrors);
 
   /// Sets the time until the player can watch the next ad.
-  void SetTimer(int seconds);
+  void StartCountdown(int seconds);
   void SetVisible(bool visible) { button.SetActive(visible); }
 
   std::function<void()> onClick;

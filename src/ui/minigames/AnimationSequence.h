@@ -21,7 +21,7 @@ class AnimationSequence {
   /// Waits for `seconds` before the call.
   void AddDelayedCall(float seconds, std::function<void()> action) {
     timeline.AddEvent(/*id=*/"", timeline.GetEndSeconds() + seconds,
-                      [action = std::move(action)](float /*late*/) { action(); });
+                      [action = std::move(action)](float /*secondsLate*/) { action(); });
   }
 
  private:

@@ -283,16 +283,15 @@ void Jackpot::StopReel(int index) {
 // Returns the index of the symbol at which a reel stops. If the player has won, all reels show the same
 // symbol. Otherwise, neighboring reels show different ones.
 int Jackpot::ChooseSymbol(int reelIndex) {
-  // The first reel has no previous symbol. The others have none if the game was closed and opened again
-  // during the round, which resets the reels.
-  const int previousSymbol = reelIndex > 0 ? GetReel(reelIndex - 1).Target() : Reel::NoTarget;
+  // Opening the game again during a round resets the reels. The previous reel then has no symbol.
+  const int previousReelSymbol = reelIndex > 0 ? GetReel(reelIndex - 1).Target() : Reel::NoTarget;
   const bool isWon = currentResult.points > 0;
-  if (!isWon) return RandomSymbolExcept(previousSymbol);
+  if (!isWon) return RandomSymbolExcept(previousReelSymbol);
 
   const auto serverSymbol = std::ranges::find(symbolNames, currentResult.symbol);
   if (serverSymbol != symbolNames.end()) return static_cast<int>(serverSymbol - symbolNames.begin());
   // The server hasn't named a symbol: the first reel selects one, and the others repeat it.
-  if (previousSymbol != Reel::NoTarget) return previousSymbol;
+  if (previousReelSymbol != Reel::NoTarget) return previousReelSymbol;
   return RandomSymbolExcept(Reel::NoTarget);
 }
 

@@ -49,7 +49,7 @@ void Jackpot::PullLever() {
   constexpr float MaxAngle = 0.8f * Pi;
   constexpr float PullSeconds = 0.33f, ReturnStart = 0.45f, ReturnSeconds = 0.7f;
   leverTimeline.Reset();
-  leverTimeline.AddLerp(/*id=*/"", /*startTime=*/0, PullSeconds, Easing::QuadIn,
+  leverTimeline.AddLerp(/*id=*/"", /*startSeconds=*/0, PullSeconds, Easing::QuadIn,
                         [this](float progress) { TiltLever(*lever, MaxAngle * progress); });
   leverTimeline.AddLerp(/*id=*/"", ReturnStart, ReturnSeconds, Easing::BackOut,
                         [this](float progress) { TiltLever(*lever, MaxAngle * (1 - progress)); });

@@ -13,8 +13,9 @@ constexpr const char* MuteSetting = "jackpot.mute";
 constexpr const char* EffectNames[] = {"click001", "click002", "click003", "charge001",
                                        "win001",   "win003",   "coins001", "chest001"};
 
-std::filesystem::path SoundFile(const std::string& name) {
-  return AssetPath("jackpot/" + name + ".ogg");
+/// Returns no bytes if the file is missing. Decoding them fails in the same way as for a corrupt file.
+Bytes ReadSoundFile(const std::string& name) {
+  return Files::Read(AssetPath("jackpot/" + name + ".ogg")).value_or(Bytes());
 }
 
 void LogMissingSound(const std::string& error) {
@@ -25,8 +26,7 @@ void LogMissingSound(const std::string& error) {
 
 void JackpotSounds::LoadMusic() {
   std::string error;
-  Bytes file = Files::Read(SoundFile("music")).value_or(Bytes());
-  const auto clip = AudioClip::Stream(std::move(file), AudioFormat::OggVorbis, "music", error);
+  const auto clip = AudioClip::Stream(ReadSoundFile("music"), AudioFormat::OggVorbis, "music", error);
   if (!clip) LogMissingSound(error);
   musicSource.SetClip(clip);
   musicSource.SetLoop(true);
@@ -36,8 +36,7 @@ void JackpotSounds::LoadMusic() {
 void JackpotSounds::LoadEffects() {
   for (const std::string name : EffectNames) {
     std::string error;
-    Bytes file = Files::Read(SoundFile(name)).value_or(Bytes());
-    const auto clip = AudioClip::Decode(std::move(file), AudioFormat::OggVorbis, name, error);
+    const auto clip = AudioClip::Decode(ReadSoundFile(name), AudioFormat::OggVorbis, name, error);
     if (clip) {
       effects.push_back(clip);
     } else {

@@ -40,9 +40,8 @@ void Reel::Spin(float turnsPerSecond) {
   speed = turnsPerSecond;
 }
 
-// Turns the reel to a symbol with an elastic animation. The symbol then grows and shrinks briefly, and
-// `onSymbolGrown` is called in between.
-void Reel::RollTo(int symbolIndex, std::function<void()> onSymbolGrown) {
+// Turns the reel to a symbol with an elastic animation. The symbol then pulses once.
+void Reel::RollTo(int symbolIndex, std::function<void()> onPulse) {
   constexpr float RollSeconds = 1, GrowSeconds = 0.2f, ShrinkSeconds = 0.4f;
   speed = 0;
   target = symbolIndex;
@@ -55,7 +54,7 @@ void Reel::RollTo(int symbolIndex, std::function<void()> onSymbolGrown) {
                         [this, turns](float progress) { position = Fraction(turns * progress); });
   sequence.AddAnimation(GrowSeconds, Easing::QuadIn,
                         [this](float progress) { middleScale = 1 + MiddleGrowth * progress; });
-  sequence.AddCall(std::move(onSymbolGrown));
+  sequence.AddCall(std::move(onPulse));
   sequence.AddAnimation(ShrinkSeconds, Easing::QuadOut,
                         [this](float progress) { middleScale = 1 + MiddleGrowth * (1 - progress); });
 }
@@ -82,8 +81,8 @@ void Reel::Paint(Ui::ElementPainter& painter) const {
   const float symbolsPerFrame = std::abs(frameMovement * static_cast<float>(symbols.size()));
   if (symbolsPerFrame > MinBlurredMovement) {
     for (int copy = 0; copy < BlurCopies; ++copy) {
-      const float offset = frameMovement * static_cast<float>(copy) / BlurCopies;
-      DrawSymbols(painter, offset, BlurCopyOpacity);
+      const float offsetInTurns = frameMovement * static_cast<float>(copy) / BlurCopies;
+      DrawSymbols(painter, offsetInTurns, BlurCopyOpacity);
     }
   } else {
     DrawSymbols(painter, 0, 1);
@@ -91,13 +90,13 @@ void Reel::Paint(Ui::ElementPainter& painter) const {
   painter.PopClip();
 }
 
-// Draws all symbols at the current position of the reel, shifted by `offset` turns.
-void Reel::DrawSymbols(Ui::ElementPainter& painter, float offset, float opacity) const {
+// Draws all symbols at the current position of the reel, shifted by `offsetInTurns`.
+void Reel::DrawSymbols(Ui::ElementPainter& painter, float offsetInTurns, float opacity) const {
   const auto symbolCount = static_cast<float>(symbols.size());
   const float symbolSpacing = SymbolSpacing * Area().width;
   for (std::size_t i = 0; i < symbols.size(); ++i) {
     const float symbolPosition = static_cast<float>(i) / symbolCount;
-    const float turnsFromMiddle = NearestToZero(symbolPosition - position + offset);
+    const float turnsFromMiddle = NearestToZero(symbolPosition - position + offsetInTurns);
     DrawSymbol(painter, symbols[i], turnsFromMiddle * symbolCount * symbolSpacing, opacity);
   }
 }

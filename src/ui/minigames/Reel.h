@@ -19,9 +19,9 @@ class Reel : public Ui::Element {
 
   /// Spins at a constant speed until `RollTo` is called.
   void Spin(float turnsPerSecond);
-  /// Stops the reel with the given symbol in the middle. The symbol then grows and shrinks briefly.
-  /// `onSymbolGrown` is called in between.
-  void RollTo(int symbolIndex, std::function<void()> onSymbolGrown);
+  /// Stops the reel with the given symbol in the middle. The symbol then pulses once: `onPulse` is called
+  /// when it is largest.
+  void RollTo(int symbolIndex, std::function<void()> onPulse);
   /// Stops immediately, with the first symbol in the middle.
   void Reset();
   void Tick(float seconds);
@@ -37,7 +37,7 @@ class Reel : public Ui::Element {
   bool ClipsChildren() const override { return true; }
 
  private:
-  void DrawSymbols(Ui::ElementPainter& painter, float offset, float opacity) const;
+  void DrawSymbols(Ui::ElementPainter& painter, float offsetInTurns, float opacity) const;
   void DrawSymbol(Ui::ElementPainter& painter, const TexturePtr& symbol, float y, float opacity) const;
 
   const std::vector<TexturePtr> symbols;
@@ -45,7 +45,7 @@ class Reel : public Ui::Element {
   /// In turns per second.
   float speed = 0;
   int target = NoTarget;
-  /// Scale of the symbol in the middle. It grows and shrinks briefly when the reel has stopped.
+  /// Scale of the symbol in the middle.
   float middleScale = 1;
   /// Rotation in the last frame, in turns. Determines the motion blur.
   float frameMovement = 0;

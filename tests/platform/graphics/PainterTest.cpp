@@ -85,7 +85,7 @@ TEST_F(PainterTest, SkipsTransparentAreasOfTextures) {
   }
   const TexturePtr texture = graphics.CreateTexture(image);
   float drawnFraction = 0;
-  for (const auto& areas : {texture->Coverage().opaque, texture->Coverage().translucent}) {
+  for (const auto& areas : {texture->AlphaCoverage().opaque, texture->AlphaCoverage().translucent}) {
     EXPECT_FALSE(areas.empty());
     for (const auto& [min, max] : areas) drawnFraction += (max.x - min.x) * (max.y - min.y);
   }

@@ -185,11 +185,11 @@ TEST_F(TextureTest, LogsOneMessageForEachRejectedImage) {
 TEST_F(TextureTest, UpdateCanChangeTheSizeAndKeepsTheOldImageOnFailure) {
   const TexturePtr texture = graphics.CreateTexture(FourColorImage(PixelFormat::RGB8));
   EXPECT_TRUE(
-      texture->Update({.format = PixelFormat::RGB8, .width = 1, .height = 3, .pixels = Bytes(9, 255)}));
+      texture->ReplaceImage({.format = PixelFormat::RGB8, .width = 1, .height = 3, .pixels = Bytes(9, 255)}));
   EXPECT_EQ(texture->Height(), 3);
   EXPECT_NEAR(graphics.ReadTexel(texture, {0, 0}).g, 1, 0.02);
   const Image incomplete{.format = PixelFormat::RGB8, .width = 1, .height = 3, .pixels = {0}};
-  EXPECT_FALSE(texture->Update(incomplete));
+  EXPECT_FALSE(texture->ReplaceImage(incomplete));
   EXPECT_NEAR(graphics.ReadTexel(texture, {0, 0}).g, 1, 0.02);
 }
 

@@ -47,7 +47,7 @@ class CanvasTest : public testing::Test {
     input.pointerInside = input.pointerDown = input.pointerPressed = true;
     return RunFrame();
   }
-  InputResult Move(Vec2 pixel) {
+  InputResult MovePointerTo(Vec2 pixel) {
     input.pointer = pixel;
     return RunFrame();
   }

@@ -158,10 +158,10 @@ TEST_F(DrawingTest, ScalesGlyphsThatExceedAtlasSize) {
   font->Shape("H", 1, letters);
   GlyphAtlas atlas(window->GetGraphics(), font);
   const auto heightAt = [&](float size) {
-    const GlyphAtlas::Entry* entry = atlas.Find(letters.front().glyph, {.pixelSize = size});
+    const GlyphAtlas::Entry* entry = atlas.Find(letters.front().id, {.fontSizeInPixels = size});
     if (!entry) {
       atlas.Clear();
-      entry = atlas.Find(letters.front().glyph, {.pixelSize = size});
+      entry = atlas.Find(letters.front().id, {.fontSizeInPixels = size});
     }
     return entry ? entry->height : 0;
   };

@@ -82,7 +82,7 @@ TEST_F(LayoutTest, TextHeightFollowsNumberOfLines) {
 
   auto* fitted = root.Find<Text>("fit");
   EXPECT_LE(fitted->PreferredWidth(), 200);
-  fitted->SetBestFitFontSize(false);
+  fitted->SetBestFitEnabled(false);
   fitted->SetFontSize(fitted->FontSize() + 1);
   EXPECT_GT(fitted->PreferredWidth(), 200);
 }

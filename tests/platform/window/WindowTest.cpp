@@ -137,7 +137,7 @@ TEST(Window, OpensOnDisplayWithoutGlx) {
   SDL_ResetHint(SDL_HINT_VIDEO_X11_FORCE_EGL);
 }
 
-TEST_F(DisplayTest, ReceivesInputAndPausesWhileHidden) {
+TEST_F(DisplayTest, ReceivesInputWhileVisibleAndPausesWhileHidden) {
   const auto window = OpenOnDisplay(400, 300);
   ASSERT_TRUE(window);
   window->StartTextInput({0, 0, 100, 20});

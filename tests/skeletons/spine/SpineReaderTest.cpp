@@ -99,7 +99,7 @@ class SpineDrawing : public testing::Test {
     const Animation* animation = skeleton->GetModel().FindAnimation(name);
     ASSERT_TRUE(animation);
     skeleton->ResetPose();
-    animation->Apply(time, skeleton->GetOutfit(), skeleton->pose);
+    animation->Apply(time, skeleton->GetSkinAttachments(), skeleton->pose);
     skeleton->Update();
   }
 
@@ -200,7 +200,7 @@ TEST(SpineReader, EvaluatesVertexWeightsAndBezierCurves) {
                   [&](Vec2 point) { points.push_back(point); });
   EXPECT_NEAR(points[0].x, 13.75, 0.01);
   EXPECT_NEAR(points[0].y, 51.495, 0.01);
-  (*model)->animations[0].Apply(0.25F, skeleton.GetOutfit(), skeleton.pose);
+  (*model)->animations[0].Apply(0.25F, skeleton.GetSkinAttachments(), skeleton.pose);
   EXPECT_NEAR(skeleton.pose.bones[0].rotation, 90 + 16.41, 0.01);
 }
 
@@ -214,7 +214,7 @@ TEST(SpineReader, LinksMeshToParentThatIsDefinedLater) {
                "vertices": [0, 10, 10, 10, 10, -10]}}}}]})",
                                        *atlas);
   ASSERT_TRUE(model) << model.error().message;
-  EXPECT_EQ(Skeleton(*model).pose.slots[0].attachment->shape->PointCount(), 3U);
+  EXPECT_EQ(Skeleton(*model).pose.slots[0].attachment->shape->VertexCount(), 3U);
 }
 
 TEST(SpineReader, ReadsPathKeyframesWithAlternativeNamesAndDefaults) {
@@ -227,7 +227,7 @@ TEST(SpineReader, ReadsPathKeyframesWithAlternativeNamesAndDefaults) {
         {});
     ASSERT_TRUE(model) << model.error().message;
     Skeleton skeleton(*model);
-    (*model)->animations[0].Apply(0.5F, skeleton.GetOutfit(), skeleton.pose);
+    (*model)->animations[0].Apply(0.5F, skeleton.GetSkinAttachments(), skeleton.pose);
     EXPECT_FLOAT_EQ(skeleton.pose.constraints[0].position, 0.5F) << name;
   }
 }

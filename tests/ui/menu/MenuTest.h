@@ -34,12 +34,12 @@ class MenuTest : public Ui::CanvasTest {
   }
   /// Returns the first visible element with this name.
   Ui::Element& Get(const char* name) {
-    Ui::Element* found = FindShown(canvas->Root(), name);
+    Ui::Element* found = FindVisible(canvas->Root(), name);
     if (found) return *found;
     ADD_FAILURE() << name << " is not shown";
     return canvas->Root();
   }
-  bool IsShown(const char* name) { return FindShown(canvas->Root(), name); }
+  bool IsShown(const char* name) { return FindVisible(canvas->Root(), name); }
   /// Taps an element when its input delay is over, then runs the tasks that wait for the tap.
   void TapOn(const char* name) {
     WaitForInputDelay();
@@ -64,11 +64,11 @@ class MenuTest : public Ui::CanvasTest {
   std::unique_ptr<LoadingUI> loading;
 
  private:
-  static Ui::Element* FindShown(Ui::Element& element, std::string_view name) {
+  static Ui::Element* FindVisible(Ui::Element& element, std::string_view name) {
     if (!element.IsActive()) return nullptr;
     if (element.name == name) return &element;
     for (const auto& child : element.Children()) {
-      if (Ui::Element* found = FindShown(*child, name)) return found;
+      if (Ui::Element* found = FindVisible(*child, name)) return found;
     }
     return nullptr;
   }

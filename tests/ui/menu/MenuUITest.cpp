@@ -211,7 +211,7 @@ TEST_F(MenuUITest, CountsDownToNextVideoAndTicket) {
   int videoRequests = 0;
   menu->VideoButton().onClick = [&] { ++videoRequests; };
   menu->VideoButton().SetVisible(true);
-  menu->VideoButton().SetTimer(3661);
+  menu->VideoButton().StartCountdown(3661);
   menu->Header().SetTicketTimer(25 * 3600);
   menu->SetTicketHeaderVisible(true);
   TapOn("video");
@@ -262,7 +262,7 @@ void FindLayoutFaults(Ui::Element& element, const Rect& visibleArea, std::string
   const Rect& area = element.Area();
 
   constexpr float MinControlSize = 44, RoundingError = 1;
-  const bool isControl = element.Is<Ui::Button>() || element.Is<Ui::Slider>();
+  const bool isControl = element.IsOfType<Ui::Button>() || element.IsOfType<Ui::Slider>();
   const Rect united = visibleArea.Unite(area);
   const bool isInside = united.width <= visibleArea.width + RoundingError &&
                         united.height <= visibleArea.height + RoundingError;
@@ -282,7 +282,7 @@ void FindLayoutFaults(Ui::Element& element, const Rect& visibleArea, std::string
   }
 
   // The player can scroll to everything in a scroll view.
-  const bool isScrollView = element.Is<Ui::ScrollView>();
+  const bool isScrollView = element.IsOfType<Ui::ScrollView>();
   const Rect& childArea = isScrollView ? element.Children().front()->Area() : visibleArea;
   for (const auto& child : element.Children()) FindLayoutFaults(*child, childArea, faults);
 }

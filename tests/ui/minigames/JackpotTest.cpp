@@ -224,7 +224,7 @@ TEST_F(JackpotTest, StoresWhetherSoundIsMuted) {
   EXPECT_EQ(settings->GetInt("jackpot.mute", -1), 0);
 }
 
-TEST_F(JackpotTest, LazyMinigameIsCreatedAtFirstStart) {
+TEST_F(JackpotTest, CreatesMinigameOnlyWhenItIsFirstStarted) {
   jackpot.reset();
   int createdGames = 0;
   LazyMinigame lazy("lazy", [&] {
@@ -243,7 +243,7 @@ TEST_F(JackpotTest, LazyMinigameIsCreatedAtFirstStart) {
   EXPECT_EQ(TextOf("points"), "120");
 }
 
-TEST_F(JackpotTest, LazyMinigameClosesIfItCannotBeCreated) {
+TEST_F(JackpotTest, MinigameExitsImmediatelyIfItCannotBeCreated) {
   LazyMinigame broken("broken", [] { return nullptr; });
   Minigames registry;
   registry.Register(broken);

@@ -10,13 +10,13 @@ namespace {
 
 // Far more than any real character needs. A malformed file with more would slow down every frame.
 constexpr std::size_t MaxBones = 10'000, MaxConstraints = 1'000, MaxUpdateSteps = 100'000,
-                      MaxClippingPoints = 200;
+                      MaxClippingVertices = 200;
 /// Slots and vertices have 16-bit indices, so there can't be more of them.
-constexpr std::size_t MaxSlots = 65'535, MaxPoints = 65'535;
+constexpr std::size_t MaxSlots = 65'535, MaxVertices = 65'535;
 
 // --- Validation
 
-/// Thrown by the checks below if the model is invalid. `Model::Finish` returns the message.
+/// Thrown by the checks below if the model is invalid. `Model::FinishLoading` returns the message.
 struct ValidationError {
   std::string message;
 };
@@ -96,10 +96,10 @@ void CheckShape(const Model& model, const Shape& shape, const PartValidator& val
   const std::size_t influenceCount = std::accumulate(counts.begin(), counts.end(), std::size_t{});
   validator.Expect(counts.empty() || influenceCount == shape.influences.size(), "has points without bones");
 
-  const std::size_t pointCount = shape.PointCount();
-  const auto isPoint = [pointCount](std::uint16_t point) { return point < pointCount; };
-  validator.Expect(pointCount <= MaxPoints && shape.triangles.size() % 3 == 0 &&
-                       std::ranges::all_of(shape.triangles, isPoint),
+  const std::size_t vertexCount = shape.VertexCount();
+  const auto isVertex = [vertexCount](std::uint16_t index) { return index < vertexCount; };
+  validator.Expect(vertexCount <= MaxVertices && shape.triangles.size() % 3 == 0 &&
+                       std::ranges::all_of(shape.triangles, isVertex),
                    "has triangles with points that aren't there");
 }
 
@@ -107,21 +107,21 @@ void CheckAttachment(const Model& model, const Attachment* attachment, const std
   const PartValidator validator("attachment", name);
   validator.Expect(attachment && attachment->shape, "has no shape");
   CheckShape(model, *attachment->shape, validator);
-  const std::size_t pointCount = attachment->shape->PointCount();
+  const std::size_t vertexCount = attachment->shape->VertexCount();
   switch (attachment->kind) {
     case Attachment::Kind::Mesh:
-      validator.Expect(attachment->uvs.size() == pointCount, "needs texture coordinates for each point");
+      validator.Expect(attachment->uvs.size() == vertexCount, "needs texture coordinates for each point");
       break;
     case Attachment::Kind::Clipping:
-      validator.Expect(pointCount >= 3 && pointCount <= MaxClippingPoints,
+      validator.Expect(vertexCount >= 3 && vertexCount <= MaxClippingVertices,
                        "is a clipping polygon with too few or too many points");
       validator.Expect(IsValidIndexOrNone(model.slots, attachment->lastClipped),
                        "ends clipping at a slot that isn't there");
       break;
     case Attachment::Kind::Path: {
       // A path has three vertices for each point on the curve: the point itself and its two control points.
-      validator.Expect(pointCount >= 6 && pointCount % 3 == 0, "is a path without curves");
-      const std::size_t curveCount = pointCount / 3 - (attachment->isClosed ? 0 : 1);
+      validator.Expect(vertexCount >= 6 && vertexCount % 3 == 0, "is a path without curves");
+      const std::size_t curveCount = vertexCount / 3 - (attachment->isClosed ? 0 : 1);
       validator.Expect(attachment->hasConstantSpeed || attachment->lengths.size() >= curveCount,
                        "is a path that lacks the lengths of its curves");
       break;
@@ -134,9 +134,9 @@ void CheckSkins(const Model& model) {
     const PartValidator validator("skin", skin.name);
     for (const Skin::Entry& entry : skin.entries) {
       const bool hasSlot = IsValidIndex(model.slots, entry.slot) &&
-                           IsValidIndex(model.slots[entry.slot].attachments, entry.name);
+                           IsValidIndex(model.slots[entry.slot].attachments, entry.nameIndex);
       validator.Expect(hasSlot, "has an attachment for a slot that isn't there");
-      CheckAttachment(model, entry.attachment.get(), model.slots[entry.slot].attachments[entry.name]);
+      CheckAttachment(model, entry.attachment.get(), model.slots[entry.slot].attachments[entry.nameIndex]);
     }
     validator.Expect(
         AreValidIndices(model.bones, skin.bones) && AreValidIndices(model.constraints, skin.constraints),
@@ -286,7 +286,7 @@ class UpdateOrderBuilder {
 
 }  // namespace
 
-ErrorMessage Model::Finish() {
+ErrorMessage Model::FinishLoading() {
   try {
     Check(*this);
     updateSteps = UpdateOrderBuilder(*this).Build();
