@@ -100,7 +100,7 @@ void MeasureMixing(const std::filesystem::path& file, AudioFormat format) {
   std::string error;
   AudioClip::Pointer clip;
   Measure("open " + name, 5,
-          [&] { clip = AudioClip::Stream(Files::Read(file).value(), format, "song", error); });
+          [&] { clip = AudioClip::CreateStreamed(Files::Read(file).value(), format, "song", error); });
   std::vector<std::unique_ptr<AudioSource>> sources;
   for (int i = 0; i < 4; ++i) {
     sources.push_back(std::make_unique<AudioSource>(mixer));

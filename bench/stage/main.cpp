@@ -84,7 +84,7 @@ int main(int count, char** arguments) {
   const std::filesystem::path sampleStory = std::filesystem::path(arguments[0]).parent_path() / "../story/en";
   FileSystemResourceProvider files(count > 1 ? arguments[1] : sampleStory);
   RecordTypes types;
-  RegisterStoryRecords(types);
+  RegisterStoryRecordTypes(types);
   RegisterNodeDescriptions(types);
   const Drama::DramaData drama = ReadStory(files, types);
   const auto window = Bench::OpenWindow(720, 1280);

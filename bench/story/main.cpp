@@ -50,7 +50,7 @@ nlohmann::json ToJson(const Chapter& chapter) {
 
 int main() {
   RecordTypes types;
-  RegisterStoryRecords(types);
+  RegisterStoryRecordTypes(types);
   const DramaLoader loader(types);
   const BinarySerializer serializer(types);
   using Compression = BinarySerializer::Compression;

@@ -49,7 +49,7 @@ std::optional<Drama::DramaData> StoryFiles::ReadStory(const File& manifest) cons
   const auto bytes = file ? Files::Read(file->path) : std::nullopt;
   if (!bytes) return {};
   RecordTypes types;
-  RegisterStoryRecords(types);
+  RegisterStoryRecordTypes(types);
   return BinarySerializer(types).Deserialize<Drama::DramaData>(*bytes);
 }
 

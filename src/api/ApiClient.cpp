@@ -16,7 +16,7 @@ namespace {
 constexpr int AppTypeNumber = 1;
 constexpr const char* OsType = "2";
 
-/// Logs an error if there is no value.
+/// Without a value, logs an error and creates an empty header.
 HttpHeader CreateRequiredHeader(const std::string& name, const OptionalText& value) {
   if (!value) Log::Error("Header " + name + " is required, but has no value");
   return {name, value.value_or("")};
@@ -38,7 +38,7 @@ template <class Response>
 std::optional<Response> DecodeResponse(ByteView body, RetryPolicy retryPolicy, std::string& error) {
   std::optional<Response> response = Decode<Response>(body, error);
   if constexpr (requires { response->userStatus; }) {
-    // Requests with this policy can change the balance, so their responses must contain the new one.
+    // Requests with this policy can change the balance, so their responses must contain the new balance.
     const bool canChangeBalance = retryPolicy == RetryPolicy::OnlyIfUnsent;
     if (response && canChangeBalance && !response->userStatus) {
       error = "the user's status is missing";
@@ -77,8 +77,8 @@ ApiClient::Reply<Response> ApiClient::SendRequest(Request request, RetryPolicy r
   return SendRequest<Response>(/*headers=*/{}, std::move(request), retryPolicy);
 }
 
-/// Returns the queued analytics records for `call`, which locks them until it has finished. Returns nothing
-/// if there are none or if another request is sending them.
+/// Returns the queued analytics records, and locks them until `call` has finished. Returns nothing if there
+/// are none, or if another request is sending them.
 std::optional<AnalyticsCommand> ApiClient::AttachPendingAnalytics(Call& call) {
   const bool isInFlight = !analyticsInFlight.expired();
   if (!analyticsSink || isInFlight || !analyticsSink->HasPendingAnalytics()) return {};
@@ -92,22 +92,28 @@ std::optional<AnalyticsCommand> ApiClient::AttachPendingAnalytics(Call& call) {
 template <class Response>
 ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
-  const bool containedAnalytics = call.analyticsLock != nullptr;
-  // Let the next request send analytics. It can't start before the stored records are removed below, because
-  // there is no `co_await` in between.
-  call.analyticsLock.reset();
-  if (outcome.status != ApiStatus::Ok) co_return tl::unexpected(HandleFailure(outcome, call));
-
   std::string error;
-  std::optional<Response> response = DecodeResponse<Response>(outcome.response.body, call.retryPolicy, error);
-  if (!response) co_return tl::unexpected(HandleInvalidResponse(std::move(outcome), call, error));
-
-  // `analyticsAnswers`: the ids of the analytics records that the server has stored.
-  if constexpr (requires { response->analyticsAnswers; }) {
-    if (containedAnalytics) analyticsSink->Remove(NonNullElements(response->analyticsAnswers));
+  std::optional<Response> response;
+  if (outcome.status == ApiStatus::Ok) {
+    response = DecodeResponse<Response>(outcome.response.body, call.retryPolicy, error);
+    if (response) RemoveStoredAnalytics(call, *response);
   }
+  call.analyticsLock.reset();  // The next request can send analytics.
+
+  if (outcome.status != ApiStatus::Ok) co_return tl::unexpected(HandleFailure(outcome, call));
+  if (!response) co_return tl::unexpected(HandleInvalidResponse(std::move(outcome), call, error));
   DisableAnalyticsIfRejected(outcome.response);
   co_return std::move(*response);
+}
+
+/// Removes the analytics records that the server has stored from the queue.
+template <class Response>
+void ApiClient::RemoveStoredAnalytics(const Call& call, const Response& response) const {
+  // `analyticsAnswers` contains the ids of these records.
+  if constexpr (requires { response.analyticsAnswers; }) {
+    const bool containedAnalytics = call.analyticsLock != nullptr;
+    if (containedAnalytics) analyticsSink->Remove(NonNullElements(response.analyticsAnswers));
+  }
 }
 
 /// Stops sending analytics if the server no longer accepts them.

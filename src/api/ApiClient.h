@@ -136,6 +136,8 @@ class ApiClient {
   std::optional<Records::AnalyticsCommand> AttachPendingAnalytics(Call& call);
   template <class Response>
   Reply<Response> SendAndDecode(Call call);
+  template <class Response>
+  void RemoveStoredAnalytics(const Call& call, const Response& response) const;
   Task<ApiTransport::Outcome> SendWithValidToken(const Call& call);
   void DisableAnalyticsIfRejected(const HttpResponse& response) const;
   Failure HandleInvalidResponse(ApiTransport::Outcome outcome, const Call& call, const std::string& error);

@@ -162,8 +162,8 @@ Task<ApiTransport::Outcome> ApiTransport::SendRequest(std::vector<HttpHeader> he
   co_return outcome;
 }
 
-/// Sends the request once, with an access token. The outcome contains the server's response only if the
-/// request has succeeded: otherwise, `SendRequest` tries again.
+/// Sends the request once, with an access token. If the request fails, the outcome has no response, and
+/// `SendRequest` decides whether to retry.
 Task<ApiTransport::Outcome> ApiTransport::SendOnce(HttpRequest request,
                                                    std::chrono::milliseconds& remainingTimeout) {
   if (accessToken.empty()) co_await RequestAccessToken(remainingTimeout);

@@ -16,7 +16,7 @@ class Prefetch {
 
   explicit Prefetch(Scheduler& scheduler) : scheduler(scheduler) {}
 
-  /// `requestId`: identifies the request, for example by the season that it is about.
+  /// `requestId`: identifies the request, for example the episode's id.
   void Start(int requestId, Request request) {
     pending = std::make_unique<PendingRequest>();
     pending->requestId = requestId;
@@ -34,9 +34,9 @@ class Prefetch {
     co_return co_await std::move(next);
   }
 
-  /// Returns the prefetched response. Sends `fallbackRequest` if there is none with this id, or if the
+  /// Returns the prefetched response. Sends `fallbackRequest` if there is no prefetch with this id, or if the
   /// prefetch has already failed.
-  Task<Result<Response>> GetResponse(int requestId, Request fallbackRequest) {
+  Task<Result<Response>> GetResponseOrSend(int requestId, Request fallbackRequest) {
     if (pending) {
       const std::unique_ptr<PendingRequest> prefetch = std::move(pending);
       const bool wasFinished = prefetch->response.IsSet();

@@ -24,8 +24,8 @@ Task<Result<GameService::UserStatus>> GameService::GetUserStatus() {
 }
 
 Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
-  // Wait until a pending payment is resolved. The balances show its outcome, and new tickets would change
-  // them.
+  // Comparing the balances shows whether a pending payment was processed. Wait for that: new tickets would
+  // distort the comparison.
   const std::function<bool()> isResolved = [this] { return !payments.HasPending(); };
   co_await environment.scheduler.Until(isResolved);
   const auto response = co_await api.RequestTicketRefill();

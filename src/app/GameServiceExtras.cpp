@@ -15,15 +15,15 @@ using BannerPlacement = GameService::BannerPlacement;
 constexpr int RussianLanguageId = 6;
 constexpr int MaxAdRewardAttempts = 5;
 
-BannerPlacement ConvertPlacement(const std::string& text) {
+BannerPlacement ConvertPlacement(const std::string& name) {
   constexpr auto& names = GameService::PlacementNames;
-  const auto found = std::ranges::find(names, text);
+  const auto found = std::ranges::find(names, name);
   if (found == names.end()) return BannerPlacement::Other;
   return static_cast<BannerPlacement>(found - names.begin());
 }
 
-/// Returns the symbol of a jackpot prize, chosen at random if the prize has two. Returns nothing if the
-/// player has won nothing.
+/// Returns the symbol that stands for a prize. Some prizes have two: one of them is chosen at random. Returns
+/// nothing if the player has won nothing.
 std::optional<std::string> ChoosePrizeSymbol(int prize, Random& random) {
   constexpr std::array<std::array<const char*, 2>, 5> symbols{
       {{"cherry", "heart"}, {"lemon", "rabbit"}, {"Quorin", "Quorin"}, {"kun", "chan"}, {"seven", "seven"}}};
@@ -41,9 +41,9 @@ std::optional<std::string> UrlWithId(const std::string& prefix, const std::strin
 }
 
 GameService::MinigameStartResult ConvertMinigameResult(const Records::MinigameResult& result,
-                                                       Random& random) {
+                                                       std::optional<std::string> symbol) {
   return {.point = std::max(result.point, 0),
-          .symbol = ChoosePrizeSymbol(result.prize, random),
+          .symbol = std::move(symbol),
           .ad = result.ad,
           .adNetwork = result.adnetwork.value_or(""),
           .isAvailable = result.is_available,
@@ -75,8 +75,9 @@ std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() co
     banner.image = record.image.value_or("");
     banner.packageName = record.package_name.value_or("");
     banner.weight = record.weight;
-    for (const std::string& text : Records::NonNullElements(record.at)) {
-      const BannerPlacement placement = ConvertPlacement(text);
+    const std::vector<std::string> placementNames = Records::NonNullElements(record.at);
+    for (const std::string& name : placementNames) {
+      const BannerPlacement placement = ConvertPlacement(name);
       if (placement != BannerPlacement::Other) banner.placements.push_back(placement);
     }
   }
@@ -129,8 +130,8 @@ Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
   };
   const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAdRewardAttempts);
   if (!points) co_return tl::unexpected(points.error());
-  // `RequestRewardPoints` calculates the points from the balances, so they are known even if the response was
-  // lost.
+  // `RequestRewardPoints` compares the balances before and after the request, so the points are known even if
+  // the response was lost.
   co_return VideoBonus{.granted = response ? response->hasBonus : *points > 0, .status = status};
 }
 
@@ -144,11 +145,12 @@ Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
   const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAttempts);
   if (!points) co_return tl::unexpected(points.error());
 
-  // `RequestRewardPoints` calculates the points from the balances, so they are known even if the response was
-  // lost.
+  // `RequestRewardPoints` compares the balances before and after the request, so the points are known even if
+  // the response was lost.
   if (!response) co_return MinigameRound{{.point = *points, .isAvailable = true}, status};
   const auto result = response->minigameResult.value_or(Records::MinigameResult());
-  co_return MinigameRound{ConvertMinigameResult(result, random), status};
+  const auto symbol = ChoosePrizeSymbol(result.prize, random);
+  co_return MinigameRound{ConvertMinigameResult(result, symbol), status};
 }
 
 Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {

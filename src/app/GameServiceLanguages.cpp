@@ -74,7 +74,8 @@ Task<Result<>> GameService::SetLanguage(std::string languageName) {
   // Each language has its own story.
   if (language != languageName) story.data.reset();
   language = languageName;
-  // Even if the language is the same, these responses may be outdated.
+  // Discard the cached responses even if the language is the same: the next log-in may load a newer version
+  // of the story.
   resources.reset();
   prefetchedResources.Discard();
   prefetchedProgress.Discard();

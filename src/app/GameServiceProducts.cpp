@@ -44,15 +44,15 @@ GameService::ExchangeOffer ConvertOffer(const Records::ExchangeItem& item) {
 
 // --- Products in the story
 
-// Stores the prices of premium options, and how often the player has bought each of them. The server calls
-// premium options local products. `seasonId`: their season, or 0 for the premium options of the whole story.
+// Stores the prices and purchase counts of premium options, which the server calls "local products".
+// `serverEpisodeId`: their episode, or 0 for the premium options of the whole story.
 void GameService::UpdatePremiumOptions(const Records::List<Records::PurchasedLocalProduct>& products,
-                                       int seasonId) {
+                                       int serverEpisodeId) {
   // Keep the old list if there is no new one: premium options that aren't in the list would be free.
   if (!products) return;
   if (!localProducts) localProducts.emplace();
-  std::erase_if(*localProducts, [seasonId](const LocalProductEntry& entry) {
-    return seasonId == 0 || entry.seasonId == seasonId;
+  std::erase_if(*localProducts, [serverEpisodeId](const LocalProductEntry& entry) {
+    return serverEpisodeId == 0 || entry.serverEpisodeId == serverEpisodeId;
   });
   for (const Records::PurchasedLocalProduct& product : Records::NonNullElements(products)) {
     LocalProductEntry& entry = localProducts->emplace_back();
@@ -61,7 +61,7 @@ void GameService::UpdatePremiumOptions(const Records::List<Records::PurchasedLoc
     entry.ticketPrice = product.ticket_price;
     entry.count = product.purchased_num;
     entry.dramaId = product.drama_id;
-    entry.seasonId = product.episode_id;  // The server calls seasons episodes.
+    entry.serverEpisodeId = product.episode_id;
     entry.chapterId = product.chapter_id;
   }
 }
@@ -77,15 +77,15 @@ Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() c
   return std::vector<LocalProduct>(localProducts->begin(), localProducts->end());
 }
 
-// Buys a premium option, which the server calls a local product. Returns all premium options.
+// Buys a premium option. Returns the updated premium options and balances.
 Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string productId, int count) {
   const LocalProductEntry* const option = FindPremiumOption(productId);
   if (!option) co_return Fail("Local product not found");
   const Payments::Payment payment{.id = "product " + productId, .productId = productId};
-  // A task starts when it is awaited. `Pay` doesn't await this one if an earlier attempt has already paid.
+  // This only creates the request. `Pay` sends it, unless an earlier attempt has already paid.
   Task<Result<>> purchase = CreatePaymentTask(
-      api.RequestLocalPurchase(productId, count, option->dramaId, option->seasonId, option->chapterId),
-      option->seasonId);
+      api.RequestLocalPurchase(productId, count, option->dramaId, option->serverEpisodeId, option->chapterId),
+      option->serverEpisodeId);
   const Result<> paid = co_await payments.Pay(payment, std::move(purchase));
   if (!paid) co_return tl::unexpected(paid.error());
   // `payments` has updated the premium options and the balances.
@@ -129,7 +129,7 @@ Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string o
                                   .currency = ConvertCurrency(item->ex_asset_group_id),
                                   .cost = item->ex_asset_num};
   const int costCurrencyId = static_cast<int>(item->ex_asset_group_id);
-  // A task starts when it is awaited. `Pay` doesn't await this one if an earlier attempt has already paid.
+  // This only creates the request. `Pay` sends it, unless an earlier attempt has already paid.
   Task<Result<>> exchange = CreatePaymentTask(
       api.RequestExchange(item->asset_id, item->asset_num, costCurrencyId, item->ex_asset_num));
   const Result<> paid = co_await payments.Pay(payment, std::move(exchange));
@@ -158,9 +158,9 @@ int GameService::PurchaseCount(const std::string& productId) const {
 
 // Fetches the player's current balances and purchases.
 Task<Result<>> GameService::RefreshAccount() {
-  // Loading a season's progress costs no tickets, and the response also contains the balances and purchases.
-  // Ignore the saves in it: the player may have continued since the last upload.
-  const auto response = co_await RequestProgress(currentSeasonId);
+  // Loading an episode's progress costs no tickets, and the response also contains the balances and
+  // purchases. Ignore the saves in it: the player may have continued since the last upload.
+  const auto response = co_await RequestProgress(currentServerEpisodeId);
   if (!response) co_return tl::unexpected(response.error());
   const Result<UserStatus> newStatus = StoreUserStatus(response->userStatus);
   if (!newStatus) co_return tl::unexpected(newStatus.error());

@@ -61,16 +61,16 @@ std::optional<StoryPackage::ChapterPosition> GameService::FindSavedChapter(
   const auto chapterById = story.FindChapter(save.chapterId);
   const auto chapterByNumber = story.FindRecordedChapter(record);
   if (!chapterById && !chapterByNumber) {
-    // The season has fewer chapters now. Use its last one: the player shouldn't have to start over.
+    // The episode has fewer chapters now. Use its last one: the player shouldn't have to start over.
     return story.FindFinalChapterOfEpisode(record);
   }
   if (!chapterByNumber) return chapterById;
   if (!chapterById) return chapterByNumber;
 
-  // A save that this device has neither sent nor received may come from a version of the story in which the
-  // ID belonged to another chapter. Its chapter number leads at least to a chapter nearby.
-  const bool isIdReliable = saveVersions.IsLastSynced(record);
-  return isIdReliable ? chapterById : chapterByNumber;
+  // Another device may have uploaded the save from a version of the story in which the ID belonged to another
+  // chapter. The number then leads at least to a chapter nearby.
+  const bool isKnownSave = saveVersions.IsLastSynced(record);
+  return isKnownSave ? chapterById : chapterByNumber;
 }
 
 // Returns the ID of the command at which a save of an older version continues. These saves contain the
@@ -85,7 +85,7 @@ Task<Result<std::optional<std::string>>> GameService::FindCommandByLegacyNumber(
 }
 
 // Downloads the file that maps the numbers of a chapter's commands to their IDs. The result is empty if the
-// file is damaged or doesn't exist.
+// file is corrupt or doesn't exist.
 Task<Result<GameService::CommandIdsByNumber>> GameService::DownloadLegacyCommandNumbers(
     std::string chapterPath) {
   const std::string path = chapterPath + ".remap";

@@ -33,20 +33,20 @@ bool IsPaymentResponseComplete(const Response& response) {
 
 // Stores the balances and products in the response to a payment. Fails if the response lacks them.
 template <class Response>
-Result<> GameService::ApplyPaymentResponse(const Response& response, int seasonId) {
+Result<> GameService::ApplyPaymentResponse(const Response& response, int serverEpisodeId) {
   if (!IsPaymentResponseComplete(response))
     return tl::unexpected<Failure>({.message = "invalid response data", .mayHaveBeenProcessed = true});
   if constexpr (requires { response.purchasedLocalProducts; })
-    UpdatePremiumOptions(response.purchasedLocalProducts, seasonId);
+    UpdatePremiumOptions(response.purchasedLocalProducts, serverEpisodeId);
   status = ConvertUserStatus(*response.userStatus);
   return {};
 }
 
 template <class Response>
-Task<Result<>> GameService::CreatePaymentTask(Task<Result<Response>> request, int seasonId) {
+Task<Result<>> GameService::CreatePaymentTask(Task<Result<Response>> request, int serverEpisodeId) {
   const Result<Response> response = co_await std::move(request);
   if (!response) co_return tl::unexpected(response.error());
-  co_return ApplyPaymentResponse(*response, seasonId);
+  co_return ApplyPaymentResponse(*response, serverEpisodeId);
 }
 
 template <class Response>

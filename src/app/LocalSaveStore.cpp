@@ -25,7 +25,7 @@ void LocalSaveStore::Load(const std::string& userId, const std::string& folder) 
   record.userId = userId;
 }
 
-// Returns an empty record if there is no save, or if it is damaged.
+// Returns an empty record if there is no save, or if it is corrupt.
 Data::LocalSaveData LocalSaveStore::ReadStoredSave() const {
   std::optional<Bytes> file = files.Read(path);
   // `path` is in the folder of the player's language. If there is no save, use the one outside of the

@@ -17,7 +17,7 @@ const RecordTypes& Types() {
   return types;
 }
 
-/// Returns nothing if the file is missing or damaged.
+/// Returns nothing if the file is missing or corrupt.
 std::optional<LocalUserSettings> ReadStoredSettings(const LocalFileStore& files, const std::string& path) {
   const auto file = files.Read(path);
   if (!file) return std::nullopt;
@@ -28,7 +28,7 @@ std::optional<LocalUserSettings> ReadStoredSettings(const LocalFileStore& files,
 
 }  // namespace
 
-// Reads the player's settings. Returns the default settings if the file is missing or damaged.
+// Reads the player's settings. Returns the default settings if the file is missing or corrupt.
 LocalUserSettings LocalUserSettings::Read(const LocalFileStore& files, const std::string& path) {
   LocalUserSettings settings = ReadStoredSettings(files, path).value_or(LocalUserSettings());
   settings.files = &files;

@@ -16,7 +16,7 @@ struct LocalUserSettings : PlaybackSettings {
   int lastAskedForReviewTime = 0;
   bool userReviewedAsPerfect = false;
 
-  /// Returns the default settings if the file is missing or damaged. `files` must outlive the settings.
+  /// Returns the default settings if the file is missing or corrupt. `files` must outlive the settings.
   static LocalUserSettings Read(const LocalFileStore& files, const std::string& path);
   /// Writes the settings asynchronously to the file from which they were read.
   void Write() const;

@@ -18,7 +18,7 @@ PlaySessionController::PlaySessionController(Environment environment) : environm
   environment.saves.onFailure = [this] { ReportSaveFailure(); };
   environment.menu.SetButtonsVisible(false);
   environment.menu.onBack = [&presenter = *environment.stage.presenter] { return presenter.OnBack(); };
-  environment.menu.onRestartGame = [this] { StartFlow(ResetProgress()); };
+  environment.menu.onRestartGame = [this] { StartTask(ResetProgress()); };
 }
 
 PlaySessionController::~PlaySessionController() {
@@ -28,15 +28,15 @@ PlaySessionController::~PlaySessionController() {
   environment.saves.beforeWrite = environment.saves.onFailure = {};
 }
 
-void PlaySessionController::Init(std::shared_ptr<const Drama::DramaData> newDrama) {
-  drama = std::move(newDrama);
+void PlaySessionController::Init(std::shared_ptr<const Drama::DramaData> newStory) {
+  story = std::move(newStory);
   HideHeadersAndHomeButtons();
   const auto products = environment.service.GetLocalProducts();
   if (!products) Log::Error(products.error().message);
 }
 
 void PlaySessionController::Close() {
-  flow.Stop();
+  currentTask.Stop();
   environment.stage.presenter->CloseDialogs();
   environment.stage.player.engine.Reset();
   HideHeadersAndHomeButtons();
@@ -128,7 +128,7 @@ int PlaySessionController::GetPremiumPrice(const std::string& productId) {
 
 void PlaySessionController::BuyPremium(const std::string& productId, std::function<void()> onBought) {
   // Ignore repeated taps while a purchase is in progress.
-  if (flow.IsDone()) StartFlow(BuyProduct(productId, std::move(onBought)));
+  if (currentTask.IsDone()) StartTask(BuyProduct(productId, std::move(onBought)));
 }
 
 // Buys a premium option for the player. Calls `onBought` if the player owns it afterwards, even if it wasn't

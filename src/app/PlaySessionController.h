@@ -42,7 +42,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   bool IsJapaneseMode() const { return environment.stage.presenter->IsJapaneseMode(); }
 
   /// Call this before a chapter starts to play.
-  void Init(std::shared_ptr<const Drama::DramaData> newDrama);
+  void Init(std::shared_ptr<const Drama::DramaData> newStory);
   /// Makes the next chapter the current one without playing it.
   Task<> AdvanceSaveToNextChapter();
   /// Stops the chapter, including its dialogs and any request in progress.
@@ -112,7 +112,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   Task<> RestartEpisode();
   int RestartPrice() const;
   /// Returns whether the player has enough tickets. If not, offers to open the shop.
-  bool CanAffordOrOfferShop(int ticketPrice);
+  bool CheckTicketsOrOfferShop(int ticketPrice);
   Task<bool> EnsureReadyForPayment();
   Task<> FetchNewSaveAndPlay(Task<Result<GameService::NewSave>> newSaveRequest);
 
@@ -122,17 +122,17 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   Task<bool> ReplaceLocalSaveOrShowError(Result<GameService::NewSave> newSave);
 
   /// Starts a purchase or a chapter change. Stops the previous one.
-  void StartFlow(Task<> task) { flow = environment.stage.scheduler.Start(std::move(task)); }
+  void StartTask(Task<> task) { currentTask = environment.stage.scheduler.Start(std::move(task)); }
 
   const Environment environment;
-  std::shared_ptr<const Drama::DramaData> drama;
+  std::shared_ptr<const Drama::DramaData> story;
   bool textBoxVisible = false, choicesVisible = false, backlogVisible = false, chapterEndVisible = false,
        quickTimeVisible = false;
   /// Whether the last tap had no effect. Reset when a part of the game UI is shown or hidden.
   bool wasTapIgnored = false;
   bool hasReportedSaveFailure = false;
   /// The running purchase or chapter change.
-  Scheduler::Handle flow;
+  Scheduler::Handle currentTask;
 };
 
 }  // namespace Plotvane

@@ -33,8 +33,7 @@ class RefillTimer {
   void Schedule(const UserStatus& status);
 
  private:
-  /// Waits until `unixTime`, then requests a refill.
-  Task<> RequestRefillAt(int unixTime);
+  Task<> RequestRefillWhenDue(int dueUnixTime);
   Task<> SendRefillRequest();
 
   Scheduler& scheduler;

@@ -26,20 +26,20 @@ void SaveVersions::Load(const std::string& language, const std::string& userId) 
   if (record.userId != userId) record = {.userId = userId};
 }
 
-SaveVersions::Version SaveVersions::GetLastSynced(int seasonId) const {
-  const auto found = record.seasons.find(std::to_string(seasonId));
-  return found == record.seasons.end() ? Version() : found->second;
+SaveVersions::Version SaveVersions::GetLastSynced(int serverEpisodeId) const {
+  const auto found = record.episodes.find(std::to_string(serverEpisodeId));
+  return found == record.episodes.end() ? Version() : found->second;
 }
 
-int SaveVersions::GetOrAssignNumber(int seasonId, const SaveData& save) {
-  const Version last = GetLastSynced(seasonId);
+int SaveVersions::GetOrAssignNumber(int serverEpisodeId, const SaveData& save) {
+  const Version last = GetLastSynced(serverEpisodeId);
   const bool isUnchanged = last.digest == DigestOf(save);
-  return isUnchanged ? last.number : AssignNextNumber(seasonId, save);
+  return isUnchanged ? last.number : AssignNextNumber(serverEpisodeId, save);
 }
 
-int SaveVersions::AssignNextNumber(int seasonId, const SaveData& save) {
-  const int number = GetLastSynced(seasonId).number + 1;
-  Set(seasonId, {.number = number, .digest = DigestOf(save)});
+int SaveVersions::AssignNextNumber(int serverEpisodeId, const SaveData& save) {
+  const int number = GetLastSynced(serverEpisodeId).number + 1;
+  Set(serverEpisodeId, {.number = number, .digest = DigestOf(save)});
   // Store the number before the upload: the process may be killed before the response arrives.
   Write();
   return number;

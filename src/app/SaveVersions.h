@@ -11,7 +11,7 @@ namespace Plotvane {
 class LocalFileStore;
 class RecordTypes;
 
-/// Decides whether the local or the server's save is newer. The server keeps one save per season, with a
+/// Decides whether the local or the server's save is newer. The server keeps one save per episode, with a
 /// number that increases each time the player reaches a new position on any device. This class remembers the
 /// number and the digest of the last save that this device sent or received. The local save is the newest if
 /// the server still has that same save, or one with a lower number. If two devices were used at the same
@@ -25,17 +25,17 @@ class SaveVersions {
   /// Loads the stored versions of the player's saves in a language. Does nothing if they are already loaded.
   void Load(const std::string& language, const std::string& userId);
 
-  // `seasonId` is the server's `episode_id`.
+  // `serverEpisodeId` is the `episode_id` of the server's records.
 
   /// Returns the version that this device last sent or received. Its number is 0 if there is none.
-  Version GetLastSynced(int seasonId) const;
+  Version GetLastSynced(int serverEpisodeId) const;
 
-  /// Returns the number with which a save is uploaded. An unchanged save keeps its number: uploading it again
-  /// must not make it newer than one from another device.
-  int GetOrAssignNumber(int seasonId, const SaveData& save);
+  /// Returns the number with which a save is uploaded. An unchanged save keeps its number: a higher one could
+  /// replace a newer save from another device.
+  int GetOrAssignNumber(int serverEpisodeId, const SaveData& save);
   /// Returns the next number, even if the save is unchanged. Used when the player ends or starts a chapter:
   /// the server may refuse a number that it already has, and the story can't continue without these requests.
-  int AssignNextNumber(int seasonId, const SaveData& save);
+  int AssignNextNumber(int serverEpisodeId, const SaveData& save);
 
   /// Remembers the server's save as the last one received. Call `Write` to store this.
   void SetLastReceived(const Records::ProgressRecord& serverSave);
@@ -48,7 +48,9 @@ class SaveVersions {
 
  private:
   static Version VersionOf(const Records::ProgressRecord& serverSave);
-  void Set(int seasonId, const Version& version) { record.seasons[std::to_string(seasonId)] = version; }
+  void Set(int serverEpisodeId, const Version& version) {
+    record.episodes[std::to_string(serverEpisodeId)] = version;
+  }
 
   const LocalFileStore& files;
   const RecordTypes& types;

@@ -40,7 +40,7 @@ class Stage {
     bool recordAudio = false;
     /// Folder for temporary copies of videos. They may be deleted at any time.
     std::filesystem::path cacheFolder = Folders::ForUser().cache / "videos";
-    /// Plays videos with the device's own player. Null except on Android.
+    /// Used to play videos with the device's own player. Null except on Android.
     std::shared_ptr<AndroidDevice> androidDevice = {};
   };
 
@@ -73,11 +73,11 @@ class Stage {
   void StepEngine(float seconds, const Input& input, const Ui::InputResult& uiResult);
   /// Passes the scene's clickable objects to the UI, which makes them selectable by keyboard.
   void UpdateClickables();
-  /// Returns a pixel of the clickable object that the player has activated by keyboard, if any.
-  std::optional<Vec2> FindPixelActivatedByKeyboard();
+  /// If the player has activated a clickable object by keyboard, returns a position at which a tap hits it.
+  std::optional<Vec2> FindPositionOfActivatedObject();
   void TrimMemoryAfterLoading(float secondsSinceLastFrame);
   /// Advances the mixer by one frame, unless an audio device drives it.
-  void MixWithoutAudioDevice(float seconds);
+  void MixIfNoAudioDevice(float seconds);
   void UpdateScreenSaver();
 
   const bool recordAudio;

@@ -30,10 +30,10 @@ const StoryPackage::Chapter* StoryPackage::FindNextChapter(
   return next < chapters.size() ? &chapters[next] : nullptr;
 }
 
-int StoryPackage::SeasonIdOf(const std::optional<std::string>& chapterId) const {
+int StoryPackage::ServerEpisodeIdOf(const std::optional<std::string>& chapterId) const {
   const auto position = FindChapter(chapterId);
-  const bool isListed = position && seasons && position->episode < seasons->size();
-  return isListed ? (*seasons)[position->episode].episode_id : 0;
+  const bool isListed = position && serverEpisodes && position->episode < serverEpisodes->size();
+  return isListed ? (*serverEpisodes)[position->episode].episode_id : 0;
 }
 
 int StoryPackage::EpisodeNumber(const std::optional<std::string>& chapterId) const {
@@ -57,11 +57,12 @@ const StoryPackage::Chapter& StoryPackage::ChapterAt(const ChapterPosition& posi
 // Returns the index of the episode to which a save of the server belongs. The index may be too large for the
 // current story.
 std::size_t StoryPackage::RecordedEpisodeIndex(const Records::ProgressRecord& record) const {
-  // Find the season by its id if possible: unlike its number, the id stays the same if other seasons are
+  // Find the episode by its id if possible: unlike its number, the id stays the same if other episodes are
   // inserted before it.
-  if (seasons) {
-    const auto season = std::ranges::find(*seasons, record.episode_id, &Records::EpisodeInfo::episode_id);
-    if (season != seasons->end()) return static_cast<std::size_t>(season - seasons->begin());
+  if (serverEpisodes) {
+    const auto episode =
+        std::ranges::find(*serverEpisodes, record.episode_id, &Records::EpisodeInfo::episode_id);
+    if (episode != serverEpisodes->end()) return static_cast<std::size_t>(episode - serverEpisodes->begin());
   }
   // `story_id` was the episode's number when the record was written, counted from 1.
   return static_cast<std::size_t>(record.story_id) - 1;

@@ -11,8 +11,7 @@
 
 namespace Plotvane {
 
-/// The story in the player's language, and the server's ids and numbers of its seasons and chapters. A season
-/// is the server's record of an episode.
+/// The story in the player's language, and the server's ids and numbers of its episodes and chapters.
 struct StoryPackage {
   using Episode = Drama::DramaData::Episode;
   using Chapter = Drama::DramaData::Chapter;
@@ -21,7 +20,7 @@ struct StoryPackage {
   /// The server's id of the story.
   int id = -1;
   /// In the order of the story's episodes. No value if the server hasn't sent the list.
-  std::optional<std::vector<Records::EpisodeInfo>> seasons;
+  std::optional<std::vector<Records::EpisodeInfo>> serverEpisodes;
   /// Null until the story is loaded.
   std::shared_ptr<Data::DramaData> data;
 
@@ -34,8 +33,8 @@ struct StoryPackage {
   /// Returns the chapter that follows in the same episode. Returns null after the last one.
   const Chapter* FindNextChapter(const std::optional<std::string>& chapterId) const;
 
-  /// The server's id of the season that contains the chapter. 0 if unknown.
-  int SeasonIdOf(const std::optional<std::string>& chapterId) const;
+  /// The server's id of the chapter's episode. 0 if unknown.
+  int ServerEpisodeIdOf(const std::optional<std::string>& chapterId) const;
   /// The 1-based number of the chapter's episode. 0 if the story doesn't have the chapter.
   int EpisodeNumber(const std::optional<std::string>& chapterId) const;
   /// The 1-based number of the chapter in its episode. 0 if the story doesn't have the chapter.
@@ -45,7 +44,7 @@ struct StoryPackage {
 
   const Episode& EpisodeAt(const ChapterPosition& position) const;
   const Chapter& ChapterAt(const ChapterPosition& position) const;
-  /// Finds a chapter by the season and the chapter number in a save from the server. After an update of the
+  /// Finds a chapter by the episode and the chapter number in a save from the server. After an update of the
   /// story, this can be a different chapter from the saved one.
   std::optional<ChapterPosition> FindRecordedChapter(const Records::ProgressRecord& record) const;
   /// Returns the last chapter of the record's episode. Returns nothing if the story no longer has that

@@ -32,7 +32,7 @@ class StoryPlayer {
     ResourceProvider& files;
     /// Must contain all record types that the files of the story use.
     const RecordTypes& types;
-    /// Stores the backlog.
+    /// Used to store the backlog.
     LocalFileStore& store;
   };
 
@@ -54,18 +54,18 @@ class StoryPlayer {
 
   /// Loads and starts the save's chapter at the saved position. Stop the task before another chapter is
   /// played.
-  Task<Result<>> Play(const Drama::DramaData& drama, SaveData save);
+  Task<Result<>> Play(const Drama::DramaData& story, SaveData save);
 
   // The two steps of `Play`.
 
   /// Loads the save's chapter. If the story no longer has the saved command, the chapter will start from its
   /// beginning.
-  Task<Result<>> Load(const Drama::DramaData& drama, SaveData save);
+  Task<Result<>> Load(const Drama::DramaData& story, SaveData save);
   /// Starts the loaded chapter. The task ends when its first state is visible.
   Task<> StartLoadedChapter();
 
  private:
-  /// Decodes a file. The argument is empty if the file is missing. Returns nothing if the file is damaged.
+  /// Decodes a file. The argument is empty if the file is missing. Returns nothing if the file is corrupt.
   template <class Record>
   using Decoder = std::function<std::optional<Record>(std::optional<ByteView> file)>;
   template <class Record>

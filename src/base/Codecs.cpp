@@ -58,7 +58,7 @@ Bytes Deflate(ByteView data, DeflateFormat format, int level) {
   return output;
 }
 
-/// Decompresses data. Returns no value if it is damaged, or if the result would be larger than `limit` bytes.
+/// Decompresses data. Returns no value if it is corrupt, or if the result would be larger than `limit` bytes.
 std::optional<Bytes> Inflate(ByteView data, DeflateFormat format, std::size_t limit) {
   z_stream stream{};
   if (inflateInit2(&stream, WindowBits(format)) != Z_OK) return std::nullopt;

@@ -25,7 +25,7 @@ enum class DeflateFormat { Zlib, Raw };
 
 Bytes Deflate(ByteView data, DeflateFormat format, int level = 9);
 
-/// Returns no value if the data is damaged or incomplete, or if its uncompressed size exceeds `limit` bytes.
+/// Returns no value if the data is corrupt or incomplete, or if its uncompressed size exceeds `limit` bytes.
 std::optional<Bytes> Inflate(ByteView data, DeflateFormat format, std::size_t limit);
 
 /// To compute a checksum incrementally, pass the result for the previous chunks as `previous`.

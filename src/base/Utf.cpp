@@ -187,7 +187,7 @@ bool IsSpace(char32_t c) {
 }
 
 std::string_view Trimmed(std::string_view text) {
-  // The result reaches from the first to the last character that isn't white space.
+  // Find the first and the last character that isn't white space.
   std::size_t begin = text.size(), end = text.size();
   std::string_view remaining = text;
   while (!remaining.empty()) {

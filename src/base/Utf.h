@@ -32,7 +32,7 @@ bool EqualsIgnoreCase(std::string_view a, std::string_view b);
 /// Whether the character is white space in any script.
 bool IsSpace(char32_t c);
 
-/// Returns the text without white space at its start and end.
+/// Returns the text without leading and trailing white space.
 std::string_view Trimmed(std::string_view utf8);
 
 /// Parses a decimal integer, which may have a sign and white space around it. Returns no value if the text is

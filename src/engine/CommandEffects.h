@@ -27,9 +27,8 @@ class CommandEffects {
     Always,
     /// Always, except in segments that the player skips, such as the branch that a condition doesn't take.
     UnlessSkipped,
-    /// During normal playback, and in the segment that a jump leads to. Not in segments that it leaves or
-    /// passes.
-    UnlessFastForwarding,
+    /// Only during normal playback, which includes the segment that a jump leads to.
+    DuringPlayback,
     /// Like `UnlessSkipped`, but only once per prepared state, even if its timeline is replayed.
     OncePerState,
   };
@@ -56,10 +55,10 @@ class CommandEffects {
   /// Commands that wait for the player must also derive from `InteractiveCommand`. The engine looks for that
   /// type when it places texts and resumes saved games.
   template <class CommandType, class Effect>
-  void RegisterSegmentEndingCommand(Effect effect) {
+  void RegisterClockStoppingCommand(Effect effect) {
     RegisterTimelineEntries<CommandType>(
         [=](CommandTimeline& timeline, const std::shared_ptr<CommandType>& command, IResources& resources) {
-          AddEvent(timeline, command, resources, RunPolicy::UnlessFastForwarding, effect);
+          AddEvent(timeline, command, resources, RunPolicy::DuringPlayback, effect);
           timeline.AddSegment();
         });
   }
@@ -111,7 +110,7 @@ class CommandEffects {
       case RunPolicy::UnlessSkipped:
       case RunPolicy::OncePerState:
         return !timeline.IsSkipping();
-      case RunPolicy::UnlessFastForwarding:
+      case RunPolicy::DuringPlayback:
         return !timeline.IsFastForwarding();
       case RunPolicy::Always:
         break;

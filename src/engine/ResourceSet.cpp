@@ -30,10 +30,10 @@ auto OnlyOnce(Callback callback) {
 
 }  // namespace
 
-void ResourceSet::RequestResource(const KeyParts& keyParts, const Maker& make) {
+void ResourceSet::RequestResource(const KeyParts& keyParts, const LoaderFactory& createLoader) {
   std::string key = MakeKey(keyParts);
   if (progress || key.empty() || entries.contains(key)) return;
-  entries.emplace(std::move(key), Entry{.keyParts = keyParts, .resource = make()});
+  entries.emplace(std::move(key), Entry{.keyParts = keyParts, .resource = createLoader()});
 }
 
 void ResourceSet::SetCacheCapacity(std::type_index loader, int maxCachedResources) {

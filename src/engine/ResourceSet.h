@@ -50,7 +50,7 @@ class ResourceSet : public IResources, public IResourceRequests {
     std::function<void()> onLoaded;
   };
 
-  void RequestResource(const KeyParts& keyParts, const Maker& make) override;
+  void RequestResource(const KeyParts& keyParts, const LoaderFactory& createLoader) override;
   void SetCacheCapacity(std::type_index loader, int maxCachedResources) override;
   LoadableResourceBase* GetResource(const KeyParts& keyParts) override;
   void Touch(TypeCache& cache, const std::string& key);

@@ -29,7 +29,7 @@ struct AudioClipLoader::PendingClip {
   std::string error = "there is no such file";
 
   void Open(Bytes file, AudioFormat format) {
-    clip = isStreamed ? AudioClip::Stream(std::move(file), format, name, error)
+    clip = isStreamed ? AudioClip::CreateStreamed(std::move(file), format, name, error)
                       : AudioClip::Decode(std::move(file), format, name, error);
   }
 };
@@ -46,46 +46,45 @@ AudioFormat AudioClipLoader::DetectFormat(ByteView file) {
 void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& name = keyParts.front();
   const PendingClipPtr pending(new PendingClip{.name = name, .isStreamed = isStreamed});
-  const Callback onOpened = WrapWithAliveCheck([this, pending, onLoaded = std::move(onLoaded)] {
+  const Callback onFinished = WrapWithAliveCheck([this, pending, onLoaded = std::move(onLoaded)] {
     if (!pending->clip) Log::Warning("Unable to load sound \"" + pending->name + "\": " + pending->error);
     value = std::move(pending->clip);
     onLoaded();
   });
 
   const std::string path = media.provider.TryGetPath(name).value_or("");
-  if (IsWebAddress(path) && media.http) return Download(media, pending, path, onOpened);
-  OpenFromProvider(media, pending, onOpened);
+  if (IsWebAddress(path) && media.http) return Download(media, pending, path, onFinished);
+  OpenFromProvider(media, pending, onFinished);
 }
 
-/// Downloads a clip and opens it on a worker thread. Then calls `onOpened` on the main thread, even after an
-/// error.
+/// Downloads a clip and opens it on a worker thread. Then calls `onFinished` on the main thread, even after
+/// an error.
 void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, const std::string& url,
-                               const Callback& onOpened) {
-  const auto onResponse = [&workers = media.workers, pending, url, onOpened](HttpResponse response) {
+                               const Callback& onFinished) {
+  const auto onResponse = [&workers = media.workers, pending, url, onFinished](HttpResponse response) {
     if (!response.Succeeded()) {
       pending->error = response.error;
-      return onOpened();
+      return onFinished();
     }
     const auto file = std::make_shared<Bytes>(std::move(response.body));
     const auto open = [pending, url, file] { pending->Open(std::move(*file), DetectFormatByExtension(url)); };
-    workers.Run(open, onOpened);
+    workers.Run(open, onFinished);
   };
   media.http->Send({.url = url}, onResponse);
 }
 
-/// Reads a clip's file from the resource provider and opens it on a worker thread. Then calls `onOpened` on
+/// Reads a clip's file from the resource provider and opens it on a worker thread. Then calls `onFinished` on
 /// the main thread, even after an error.
 void AudioClipLoader::OpenFromProvider(Media& media, const PendingClipPtr& pending,
-                                       const Callback& onOpened) {
-  // Returns false if the file is missing or can't be decoded. If its cached copy is damaged, `ProcessFile`
-  // then downloads the file again and retries.
+                                       const Callback& onFinished) {
+  // If this returns false and the cached file is corrupt, `ProcessFile` downloads the file and tries again.
   const auto open = [pending](std::optional<Bytes> file) {
     if (!file) return false;
     const AudioFormat format = DetectFormat(*file);
     pending->Open(std::move(*file), format);
     return pending->clip != nullptr;
   };
-  media.ProcessFile(media.provider, pending->name, open, onOpened);
+  media.ProcessFile(media.provider, pending->name, open, onFinished);
 }
 
 void AudioClipLoader::Release() {

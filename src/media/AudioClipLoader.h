@@ -29,11 +29,11 @@ class AudioClipLoader : public LoadableResource<const AudioClip> {
   using PendingClipPtr = std::shared_ptr<PendingClip>;
   using Callback = std::function<void()>;
 
-  // `Download` and `OpenFromProvider` call `onOpened` on the main thread, even after an error. They are
+  // `Download` and `OpenFromProvider` call `onFinished` on the main thread, even after an error. They are
   // static because the loader may be destroyed before they finish.
   static void Download(Media& media, const PendingClipPtr& pending, const std::string& url,
-                       const Callback& onOpened);
-  static void OpenFromProvider(Media& media, const PendingClipPtr& pending, const Callback& onOpened);
+                       const Callback& onFinished);
+  static void OpenFromProvider(Media& media, const PendingClipPtr& pending, const Callback& onFinished);
 
   Media& media;
   bool isStreamed;

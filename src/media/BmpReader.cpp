@@ -64,9 +64,6 @@ bool ReadChannelMasks(ByteView file, Header& header) {
   if (!hasMasks || file.size() < MasksOffset + MaskCount * MaskSize) return false;
   for (std::size_t i = 0; i < MaskCount; ++i)
     header.channelMasks[i] = Images::ReadNumber(file, MasksOffset + i * MaskSize);
-  // In the most common version, the masks are stored between the header and the palette. In later versions,
-  // they are part of the header.
-  if (header.headerSize == InfoHeaderSize) header.paletteOffset += MaskCount * MaskSize;
   return true;
 }
 
@@ -100,7 +97,7 @@ bool CanReadPixels(ByteView file, const Header& header) {
   return storedRows >= static_cast<std::size_t>(height);
 }
 
-/// Sets the default color masks of uncompressed files, and derives the alpha mask from the color masks.
+/// Sets the default color masks if the file has none, and derives the alpha mask from the color masks.
 void CompleteChannelMasks(Header& header) {
   auto& [red, green, blue, alpha] = header.channelMasks;
   const bool has16Bits = header.bitsPerPixel == 16;

@@ -130,8 +130,7 @@ bool IsDds(ByteView file) {
   return file.size() >= SignatureSize && std::memcmp(file.data(), "DDS ", SignatureSize) == 0;
 }
 
-/// Decodes a DDS image. Its pixels are copied unchanged if a `PixelFormat` matches them, and converted
-/// otherwise.
+/// Decodes a DDS image. Converts its pixels only if no `PixelFormat` matches them.
 std::optional<Image> Decode(ByteView file, int skippedMipLevels) {
   if (!IsDds(file) || file.size() < PixelsOffset) return std::nullopt;
   const Header header = ReadHeader(file);

@@ -25,8 +25,7 @@ ByteView FindBox(ByteView boxes, std::string_view type) {
   return {};
 }
 
-/// Whether the file declares the size of an image. Even devices with a HEIC decoder can't show a file without
-/// it.
+/// Whether the file contains the size of its image, as every valid file does.
 bool HasImageSize(ByteView file) {
   // The content of the boxes "meta" and "ispe" begins with a version and flags.
   constexpr std::size_t VersionSize = 4;

@@ -30,10 +30,10 @@ Image CopyArea(const Image& image, const PixelArea& area) {
 
 }  // namespace
 
-/// Crops a decoded image to its visible area. The crop is computed for the original size and then scaled like
-/// the image, so that it covers the same area at any resolution. Example: an image of 1000 x 800 pixels was
-/// decoded as 500 x 400. If the original columns 320 to 640 are visible, the result contains the decoded
-/// columns 160 to 320.
+/// Crops a decoded image to its visible area. The image may have been scaled down while it was decoded, so
+/// the crop is computed for the original size and then scaled by the same factor. For example, if an image
+/// was scaled by 1/2 and its original columns 320 to 640 are visible, the result contains the scaled columns
+/// 160 to 320.
 Image Crop(Image image, const Rect& visibleArea) {
   const bool isCropped = image.cropArea != Rect{0, 0, 1, 1};
   if (image.format != PixelFormat::RGBA8 || image.mipLevels > 1 || isCropped) return image;

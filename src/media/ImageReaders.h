@@ -10,7 +10,7 @@
 #include "platform/graphics/Image.h"
 
 // One reader for each image format. `Is...` recognizes a file by its first bytes. `Decode` returns no value
-// if the file is damaged or uses an unsupported variant of the format. All functions are thread-safe.
+// if the file is corrupt or uses an unsupported variant of the format. All functions are thread-safe.
 namespace Plotvane {
 
 namespace PngReader {
@@ -74,7 +74,7 @@ inline std::uint32_t ReadNumber(ByteView file, std::size_t offset, int bytes = 4
   return value;
 }
 
-/// Whether images of this size are accepted. Without a limit, a damaged or malicious header could exhaust
+/// Whether images of this size are accepted. Without a limit, a corrupt or malicious header could exhaust
 /// memory.
 inline bool IsValidSize(std::int64_t width, std::int64_t height) {
   constexpr std::int64_t MaxSide = 16384, MaxPixels = 64 << 20;

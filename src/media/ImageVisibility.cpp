@@ -29,8 +29,8 @@ PixelRange ExtendToBlocks(float relativeStart, float relativeLength, int sidePix
 
 }  // namespace
 
-/// Combines two visibilities of an image into one that covers both: the larger size on screen, and the
-/// bounding box of both areas.
+/// Merges the visible areas and the sizes on screen: returns the bounding box of both areas and the larger
+/// size.
 ImageVisibility ImageVisibility::Unite(const ImageVisibility& other) const {
   const Vec2 largerSize{std::max(sizeOnScreen.x, other.sizeOnScreen.x),
                         std::max(sizeOnScreen.y, other.sizeOnScreen.y)};
@@ -39,8 +39,8 @@ ImageVisibility ImageVisibility::Unite(const ImageVisibility& other) const {
   return {largerSize, area.Unite(other.area)};
 }
 
-/// Returns the scale at which an image has to be loaded for its size on screen: 16 for the full size, 8 for
-/// half of it.
+/// Returns the scale at which an image must be loaded to look sharp at this size on screen: 16 for its full
+/// size, 8 for half of it.
 int ComputeScaleInSixteenths(int width, int height, Vec2 sizeOnScreen) {
   constexpr float FullScale = 16;
   // In sixteenths. A lower resolution would save little memory, and would have to be replaced if the image

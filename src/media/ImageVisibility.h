@@ -16,12 +16,12 @@ struct ImageVisibility {
   /// The whole image at full size.
   static ImageVisibility WholeImageAtFullSize() { return {}; }
 
-  /// Returns a visibility that covers both: the larger size on screen, and the bounding box of both areas.
+  /// Returns the bounding box of both areas and the larger size on screen.
   ImageVisibility Unite(const ImageVisibility& other) const;
 };
 
-/// Returns the smallest scale, in sixteenths of the image's width and height, but at least 4, at which the
-/// image still looks sharp at this size on screen.
+/// Returns the scale at which an image must be loaded to look sharp at this size on screen: 16 for its full
+/// size, 8 for half of it. The minimum is 4.
 int ComputeScaleInSixteenths(int width, int height, Vec2 sizeOnScreen);
 
 /// Scales the width or height of an image and rounds it up to whole pixels.

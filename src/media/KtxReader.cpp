@@ -34,7 +34,7 @@ bool IsCompressed(PixelFormat format) {
 }
 
 /// Moves the next mip level from the start of `file` to the end of `pixels`. Returns false if the level is
-/// damaged.
+/// corrupt.
 bool ReadMipLevel(ByteView& file, PixelFormat format, int width, int height, Bytes& pixels) {
   const std::size_t levelBytes = MipLevelBytes(format, width, height);
   // Uncompressed rows are padded to multiples of 4 bytes. Compressed levels are copied as a whole.

@@ -58,12 +58,12 @@ class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
   void RunJob(std::optional<Bytes> file) {
     const bool isFileFound = file.has_value();
     const bool isFileUsable = job(std::move(file));
-    mayBeDamaged = isFileFound && !isFileUsable;
+    mayBeCorrupt = isFileFound && !isFileUsable;
   }
 
   /// Called on the main thread. If the job couldn't use the file, downloads it again and retries the job.
   void FinishOrRetry() {
-    if (!mayBeDamaged) return onDone();
+    if (!mayBeCorrupt) return onDone();
     provider.ReloadData(name, [self = shared_from_this()](std::optional<Bytes> file) {
       if (!file) return self->onDone();
       self->RunJobOnWorker(std::move(file), [self] { self->onDone(); });
@@ -77,7 +77,7 @@ class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
   const std::function<void()> onDone;
   /// Whether the job couldn't use the file. Written on the worker thread; the main thread reads it when the
   /// job has finished.
-  bool mayBeDamaged = false;
+  bool mayBeCorrupt = false;
 };
 
 Media::~Media() {

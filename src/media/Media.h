@@ -55,8 +55,8 @@ class Media {
   Graphics* graphics;
   HttpClient* http;
 
-  /// Can be set to limit the size of textures. Called for each loaded texture, which is scaled down if the
-  /// hook reduces `width` or `height`.
+  /// Can be set to limit the size of textures. Called with the size of each loaded texture. If the hook
+  /// reduces `width` or `height`, the texture is scaled down.
   std::function<void(const std::string& name, int& width, int& height)> sizeHook;
 
   TextureStreamer textureStreamer{*this};
@@ -68,7 +68,7 @@ class Media {
   /// the content is unusable.
   using FileJob = std::function<bool(std::optional<Bytes>)>;
   /// Reads a file and calls `job` with its content on a worker thread. Then calls `onDone` on the main
-  /// thread. If `job` returns false and the cached file is damaged, the file is downloaded and passed to
+  /// thread. If `job` returns false and the cached file is corrupt, the file is downloaded and passed to
   /// `job` again.
   void ProcessFile(ResourceProvider& fileProvider, const std::string& name, FileJob job,
                    std::function<void()> onDone);

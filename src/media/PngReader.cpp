@@ -33,7 +33,7 @@ struct Decoder {
   }
 };
 
-/// Whether a file of `fileBytes` bytes can contain an image of this size. Without this limit, a tiny damaged
+/// Whether a file of `fileBytes` bytes can contain an image of this size. Without this limit, a tiny corrupt
 /// file could take up hundreds of megabytes.
 bool IsPlausibleSize(std::uint64_t width, std::uint64_t height, std::size_t fileBytes) {
   constexpr std::uint64_t MaxDeflateRatio = 1040;

@@ -37,7 +37,7 @@ class TextureStreamer {
 
   /// The area and size at which the image is expected to be visible, by default the whole image at full size.
   ImageVisibility ExpectedVisibility(const std::string& path) const;
-  /// Call this when a texture of the image has been loaded. It receives all pixels that are loaded later.
+  /// Sets the texture that receives the image's pixels when more of them are loaded.
   void SetTexture(const std::string& path, const TexturePtr& texture);
 
  private:
@@ -75,8 +75,9 @@ class TextureStreamer {
   void HandleReload(const std::string& path, const TexturePtr& texture, const TexturePtr& newTexture,
                     const ImageVisibility& expectedVisibility);
   void FinishLoading(const std::string& path, bool hasFailed);
-  /// Loads more pixels if the image is about to show an area that isn't loaded, or has grown on screen.
-  void PrefetchPixels(const TexturePtr& texture, const ImageVisibility& visibility);
+  /// Loads more pixels in the background if the visible area is close to the edge of the loaded area, or if
+  /// the image has grown on screen.
+  void PrefetchForNextFrames(const TexturePtr& texture, const ImageVisibility& visibility);
 
   Media& media;
   std::map<std::string, StreamedImage> images;

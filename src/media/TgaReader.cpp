@@ -31,7 +31,7 @@ constexpr std::size_t MaxPixelsPerPacket = 128;
 
 /// Decodes run-length encoded pixels, which are stored in packets. The first byte of a packet contains its
 /// number of pixels minus 1. If its highest bit is set, a single pixel follows, which is repeated. Otherwise,
-/// all pixels follow. Returns false if the data is damaged.
+/// all pixels follow. Returns false if the data is corrupt.
 bool DecodePackets(ByteView packets, std::size_t pixelBytes, Bytes& pixels) {
   std::size_t decodedBytes = 0;
   while (decodedBytes < pixels.size()) {
@@ -83,7 +83,7 @@ std::optional<Image> Decode(ByteView file) {
   const bool hasAlpha = header.bitsPerPixel == 32;
   const PixelFormat format = hasAlpha ? PixelFormat::BGRA8 : PixelFormat::RGB8;
   const std::size_t size = MipLevelBytes(format, header.width, header.height);
-  // Don't allocate memory for an image that the data is too short for.
+  // Reject files that are too short before memory is allocated for the image.
   const std::size_t minDataBytes = header.isRunLengthEncoded ? size / MaxPixelsPerPacket : size;
   if (data.size() < minDataBytes) return std::nullopt;
   Image image = Images::CreateImage(format, header.width, header.height);

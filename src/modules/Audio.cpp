@@ -81,10 +81,10 @@ void Audio::PrepareResources(const CommandList& commands, IResourceRequests& req
     const auto* play = dynamic_cast<const PlayCommand*>(command.get());
     if (!play) continue;
     if (IsLoop(*play)) {
-      // Loops can be long: decode them during playback to save memory.
+      // Decodes the file during playback, which saves memory: loops can be long.
       requests.Request<AudioResource>({play->name}, media);
     } else {
-      // Sound effects and voices must start without delay: decode them in advance.
+      // Decodes the file in advance: sound effects and voices must start without delay.
       requests.Request<AudioClipLoader>({play->name}, media);
     }
   }
@@ -179,13 +179,7 @@ void Audio::FadingChannel::OnStateStart() {
 }
 
 void Audio::FadingChannel::Update(float seconds) {
-  if (stopsAtNextUpdate) {
-    // A new state has started, and doesn't play this clip at its start. Stop the clip, but keep it in the
-    // channel: if the state plays it later, it continues at its previous volume instead of fading in.
-    source.Stop();
-    isPlaying = false;
-    stopsAtNextUpdate = false;
-  }
+  if (stopsAtNextUpdate) return StopButKeepClip();
 
   const bool isFadedOut = fade == Fade::Out && fadeLevel <= 0;
   const bool isFadedIn = fade == Fade::In && fadeLevel >= 1;
@@ -197,6 +191,14 @@ void Audio::FadingChannel::Update(float seconds) {
   } else if (fade == Fade::In) {
     SetFadeLevel(fadeLevel + seconds / fadeDuration);
   }
+}
+
+// Stops the clip when the story has entered a state that doesn't play it at its start. Keeps the clip in the
+// channel: if the state plays it later, the clip continues at its previous volume instead of fading in.
+void Audio::FadingChannel::StopButKeepClip() {
+  source.Stop();
+  isPlaying = false;
+  stopsAtNextUpdate = false;
 }
 
 void Audio::FadingChannel::FinishFadeOut() {

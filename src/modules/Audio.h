@@ -54,6 +54,7 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     void ContinueCurrentClip(AudioClip::Pointer sameClip, float fadeInSeconds);
     void StartClip(AudioClip::Pointer clip);
     void RemoveClip();
+    void StopButKeepClip();
     /// Replaces the current fade. Discards the clip that was to follow it.
     void StartFade(Fade newFade, float durationSeconds);
     void StopFade() { StartFade(Fade::None, 0); }

@@ -10,7 +10,7 @@ void AutoMode::SetSpeed(float normalizedSpeed) {
   secondsPerCodeUnit = 0.05f - 0.04f * normalizedSpeed;
 }
 
-void AutoMode::StartTimer(std::size_t textLength) {
+void AutoMode::StartReadingTimer(std::size_t textLength) {
   secondsLeft = std::max(minSeconds, secondsPerCodeUnit * static_cast<float>(textLength));
 }
 

@@ -19,7 +19,7 @@ class AutoMode {
   /// `normalizedSpeed`: from 0 (slow) to 1 (fast).
   void SetSpeed(float normalizedSpeed);
   /// Starts the timer for a new text. `textLength` is in UTF-16 code units.
-  void StartTimer(std::size_t textLength);
+  void StartReadingTimer(std::size_t textLength);
   /// Must be called once per frame.
   void AdvanceTimer(float seconds);
   /// Whether the text has been shown long enough.

@@ -55,7 +55,7 @@ void BacklogRecorder::UpdateModule(CommandTimeline&, float) {
 
 bool BacklogRecorder::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) {
   if (auto text = std::dynamic_pointer_cast<Commands::UI::Text>(command)) {
-    timeline.AddEvent("", text->startTime, [this, &timeline, text](float) { RecordText(timeline, text); });
+    timeline.AddEvent(text->startTime, [this, &timeline, text](float) { RecordText(timeline, text); });
   }
   // The event above has no id, but jumps need an entry with the command's id. Return false, so that the
   // engine adds one if no other module does.

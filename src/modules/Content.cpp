@@ -13,22 +13,23 @@ Content::Content(Engine& engine) : engine(engine) {
   SetListener(nullptr);  // installs a listener that does nothing
   using enum CommandEffects::RunPolicy;
   effects.RegisterEffect<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); });
+  // Without a text, `UpdateTextBox` hides the text box.
   effects.RegisterEffect<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { hasText = false; });
-  effects.RegisterEffect<Option>(UnlessFastForwarding, [this](const Option& option) { AddOption(option); });
+  effects.RegisterEffect<Option>(DuringPlayback, [this](const Option& option) { AddOption(option); });
   effects.RegisterTimelineEntries<UI::Popup>([this](CommandTimeline& timeline, const auto& popup,
                                                     IResources&) { AddPopupToTimeline(timeline, popup); });
-  effects.RegisterSegmentEndingCommand<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
-  effects.RegisterSegmentEndingCommand<UI::PopupYesNo>(
+  effects.RegisterClockStoppingCommand<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
+  effects.RegisterClockStoppingCommand<UI::PopupYesNo>(
       [this](const UI::PopupYesNo& question) { ShowYesNoDialog(question); });
-  effects.RegisterSegmentEndingCommand<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
+  effects.RegisterClockStoppingCommand<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
     SetAutoMode(false);
     listener->OnChapterEnd(end.id);
   });
-  effects.RegisterSegmentEndingCommand<UI::JumpToChapter>([this](const UI::JumpToChapter& jump) {
+  effects.RegisterClockStoppingCommand<UI::JumpToChapter>([this](const UI::JumpToChapter& jump) {
     SetAutoMode(false);
     listener->OnJumpToChapter(jump.id, jump.chapterId);
   });
-  effects.RegisterSegmentEndingCommand<UI::EpisodeEnd>([this](const UI::EpisodeEnd& end) {
+  effects.RegisterClockStoppingCommand<UI::EpisodeEnd>([this](const UI::EpisodeEnd& end) {
     SetAutoMode(false);
     listener->OnEpisodeEnd(end.id);
   });
@@ -91,9 +92,12 @@ void Content::ShowText(const UI::Text& text) {
   uiHost->SetText(shownSpeaker, shownText);
   isTextBoxVisible = true;
   uiHost->SetTextBoxVisible(true);
-  autoMode.StartTimer(Utf16Length(shownText));
-  hasJustStartedTyping = HasTypingEffect(text);
-  if (!hasJustStartedTyping) uiHost->CompleteTyping();
+  autoMode.StartReadingTimer(Utf16Length(shownText));
+
+  const bool isTyped = HasTypingEffect(text);
+  if (!isTyped) uiHost->CompleteTyping();
+  // If a variable changes in the same frame, `OnVariablesChanged` types the updated text, too.
+  hasJustStartedTyping = isTyped;
 }
 
 // Whether a new text appears letter by letter.
@@ -135,9 +139,9 @@ void Content::SelectOption(const Option& option) {
   if (!engine.IsPlaying() || !option.nextID || option.nextID->empty()) return;
   const bool isAccepted = listener->OnChoice(option.id, *option.nextID, option.purchaseID);
   if (!isAccepted) return;
-  // Copy the target: `ClearQuestions` may destroy the action that owns `option`.
+  // Copy the target, because removing the options may destroy `option`.
   const std::string target = *option.nextID;
-  // The target is another state, which removes the options when it starts, or a command of the current state.
+  // If the target is in another state, that state removes the options when it starts.
   const bool isInCurrentState = engine.Timeline().HasEvent(target);
   if (isInCurrentState) {
     hasOptions = false;

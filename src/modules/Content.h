@@ -105,8 +105,7 @@ class Content : public Engine::Module,
   AutoMode autoMode;
   /// Player's setting: whether texts appear letter by letter.
   bool typingEnabled = true;
-  /// Whether typing started in this frame. If a variable changes in the same frame, the updated text also
-  /// appears letter by letter.
+  /// Whether a text has started to appear letter by letter in this frame.
   bool hasJustStartedTyping = false;
 
   bool isPausedByPlayer = false;

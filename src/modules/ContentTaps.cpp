@@ -44,13 +44,13 @@ bool Content::AdvanceStory() {
   }
   if (!engine.IsPlaying() || hasOptions || openPopups > 0) return false;
 
-  // Complete the scene and the text. If both were complete already, continue the story.
-  const bool hasCompletedScene = engine.FinishSpan();
+  // Skip to the end of the running animations and of the text. If both had already ended, continue the story.
+  const bool hasSkippedAnimations = engine.FinishSpan();
   if (uiHost && !uiHost->IsTypingDone()) {
     uiHost->CompleteTyping();
     return true;
   }
-  if (hasCompletedScene) return true;
+  if (hasSkippedAnimations) return true;
   if (!IsWaitingForTap()) return false;
   ContinueAfterWait();
   return true;

@@ -9,9 +9,9 @@ using CountCommand = Commands::QTE::Count;
 using RhythmCommand = RhythmGame::RhythmCommand;
 
 QuickTimeEvents::QuickTimeEvents(Engine& engine, Media& media) : engine(engine), media(media) {
-  effects.RegisterSegmentEndingCommand<CountCommand>(
+  effects.RegisterClockStoppingCommand<CountCommand>(
       [this](const CountCommand& command) { StartGame(command, CountGame(command)); });
-  effects.RegisterSegmentEndingCommand<RhythmCommand>(
+  effects.RegisterClockStoppingCommand<RhythmCommand>(
       [this](const RhythmCommand& command, const CommandEffects::EventContext& context) {
         StartGame(command, RhythmGame(command, context.resources));
       });

@@ -30,15 +30,15 @@ class CountGame {
   float timeLeft;
 };
 
-/// Images in picture frames move to the left along a track and cross a mark. The player has to press whenever
-/// the center of a picture frame is on the mark. A frame fails if the press comes slightly too early or not
-/// at all. To win, more frames must pass than fail.
+/// Pictures move to the left along a track and cross a mark. The player has to press whenever the center of a
+/// picture is on the mark. A picture fails if the press comes slightly too early or not at all. To win, more
+/// pictures must pass than fail.
 class RhythmGame {
  public:
   /// Story files misspell the name of this command.
   using RhythmCommand = Commands::QTE::Rythm;
   enum class Outcome { Pending, Passed, Failed };
-  struct PictureFrame {
+  struct Picture {
     TexturePtr texture;
     /// Horizontal position of the center.
     float x;
@@ -52,21 +52,21 @@ class RhythmGame {
   bool IsFinished() const;
   bool Succeeded() const;
 
-  const RhythmCommand::Color& ColorOf(const PictureFrame& frame) const;
+  const RhythmCommand::Color& ColorOf(const Picture& picture) const;
 
   // Sizes and positions are in the units of the story's images. X positions count from the left end of the
-  // track. The frames and the mark are squares as high as the track.
+  // track. The pictures and the mark are squares as high as the track.
   float width, height;
   /// Center of the mark.
   float markX;
   TexturePtr background, mark;
-  std::vector<PictureFrame> frames;
+  std::vector<Picture> pictures;
 
  private:
-  /// Frames are squares as high as the track.
-  float PictureFrameWidth() const { return height; }
+  /// Pictures are squares as high as the track.
+  float PictureWidth() const { return height; }
   void HandlePress();
-  bool IsPastMark(const PictureFrame& frame) const;
+  bool IsPastMark(const Picture& picture) const;
 
   RhythmCommand command;
   /// In units per second.

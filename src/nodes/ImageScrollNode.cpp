@@ -21,9 +21,9 @@ float FractionalPart(double value) {
   return static_cast<float>(value - std::floor(value));
 }
 
-/// Returns the apparent length of each edge, in the order of the shader: lower, left, upper, right. 1 is the
-/// full length; an edge that is farther away looks shorter.
-Vec4 ApparentEdgeLengths(float perspectiveX, float perspectiveY) {
+/// Returns the length of the lower, left, upper and right edge as the viewer sees it. 1 is the full length;
+/// an edge that is farther away looks shorter.
+Vec4 EdgeLengthsInPerspective(float perspectiveX, float perspectiveY) {
   return {1 + std::min(perspectiveY, 0.0F), 1 + std::min(perspectiveX, 0.0F),
           1 - std::max(perspectiveY, 0.0F), 1 - std::max(perspectiveX, 0.0F)};
 }
@@ -62,14 +62,15 @@ ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& descript
       scale{ClampScale(description.scalex), ClampScale(description.scaley)},
       usesScrollingShader(NeedsScrollingShader(description)) {
   if (!usesScrollingShader) {
-    ApplyDescriptionColor();
+    // `Update` scrolls the texture by moving `textureArea`.
     textureArea = {0, 0, scale.x, scale.y};
+    ApplyDescriptionColor();
     return;
   }
-  // This shader gets the description's color from the vertices.
+  // `ApplyDescriptionColor` isn't needed here: the "Scrolling" shader reads the color from the vertices.
   ReplaceShader(graphics.FindShader("Scrolling"));
   for (Material& material : *GetMaterials()) {
-    material.Set("_Perspective", ApparentEdgeLengths(description.perspx, description.perspy));
+    material.Set("_Perspective", EdgeLengthsInPerspective(description.perspx, description.perspy));
     material.Set("_Scale", Vec4{scale.x, scale.y, 0, 0});
   }
 }

@@ -23,7 +23,7 @@ void ReadFile(Media& media, const std::string& name, std::function<void(std::opt
   const auto content = std::make_shared<std::optional<Bytes>>();
   const auto storeContent = [content](std::optional<Bytes> file) {
     *content = std::move(file);
-    return true;  // the video isn't decoded yet, so damaged files can't be detected here
+    return true;  // the video isn't decoded yet, so corrupt files can't be detected here
   };
   media.ProcessFile(media.provider, name, storeContent,
                     [content, onRead = std::move(onRead)] { onRead(std::move(*content)); });

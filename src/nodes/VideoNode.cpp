@@ -68,7 +68,7 @@ void VideoNode::OnVideoLoad() {
   textureArea = TextureAreaWithoutPadding(width, height);
 }
 
-// Downloads the video again, in case the cached file is corrupted. Only one attempt is made.
+// Downloads the video again, in case the cached file is corrupt. Only tries this once.
 void VideoNode::ReloadFile() {
   if (wasReloaded) return;
   wasReloaded = true;

@@ -51,7 +51,7 @@ struct Particle {
   void InitAlpha(Random&);
   void InitRotation(Random&);
   void InitScale(Random&);
-  void StartChildren(ParticleEffect&);
+  void SpawnChildren(ParticleEffect&);
   void UpdatePosition(float seconds, ParticleEffect&);
   void MoveWithGravity(float seconds, ParticleEffect&);
   void UpdateAppearance(float seconds);
@@ -66,11 +66,12 @@ struct Particle {
   Vec2 velocity;
   /// Only used without gravity: the movement during the whole lifetime.
   Vec2 displacement;
+  /// In radians per 1/60 second.
   float rotationSpeed = 0;
   /// The factors by which the velocity is multiplied when the particle bounces off the floor.
   Vec2 bounce;
   LifeCurve alpha, scaleX, scaleY;
-  /// Whether the `onHalfway` effects haven't started yet.
+  /// Whether the `onHalfway` sub-emitters haven't been spawned yet.
   bool halfwayPending = true;
   std::vector<std::shared_ptr<EffectInstance>> children;
 };

@@ -21,7 +21,7 @@ void ParticleEffect::Update(float seconds) {
   std::erase_if(particles, [](const Particle& particle) { return particle.dead; });
 }
 
-/// Starts an emitter or a sequence. Its `Init` calls this function for its children.
+/// Starts an emitter or a sequence, and its children.
 std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& spawn, Vec2 parentPosition,
                                                       float parentRadians) {
   if (spawnDepth >= MaxSpawnDepth || instances.size() >= MaxInstances) return nullptr;
@@ -30,6 +30,7 @@ std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& s
   instance->adoptRotation = spawn.adoptRotation;
   instance->baseRotation = instance->rotation;
   instance->Follow(parentPosition, parentRadians);
+  // `Init` calls `Spawn` for each child.
   ++spawnDepth;
   instance->Init(*this);
   --spawnDepth;

@@ -15,12 +15,12 @@ constexpr float FullCircleTolerance = 0.1F;
 
 }  // namespace
 
-/// Computes the angles at which the particles of the next burst are distributed evenly over a ring or an arc.
+/// Distributes the particles of the next burst evenly over a ring or an arc.
 void SpawnShape::StartBurst(int particleCount) {
   const float arcAngle = settings.params.angle;
   const bool isFullCircle = 2 * Pi - arcAngle < FullCircleTolerance;
   if (isFullCircle) {
-    // Not 0: if the arc is slightly smaller than a full circle, that is a different direction.
+    // Start at the end of the arc, not at 0, so that existing effects keep their look.
     nextAngle = arcAngle;
     angleStep = arcAngle / static_cast<float>(particleCount);
   } else {

@@ -9,34 +9,33 @@
 namespace Plotvane::MessagePack {
 namespace {
 
-// The first byte of a value determines its format. For small integers and short strings, arrays and maps, it
-// also contains the number or the size: each "Short..." constant is the start of a range of such bytes.
-constexpr std::uint8_t ShortMap = 0x80, ShortArray = 0x90, ShortText = 0xA0, ShortNegative = 0xE0;
-constexpr std::size_t MaxShortMapSize = 15, MaxShortArraySize = 15, MaxShortTextSize = 31;
-constexpr std::uint8_t NilByte = 0xC0, False = 0xC2, True = 0xC3;
-constexpr std::uint8_t Binary8 = 0xC4, Binary16 = 0xC5, Binary32 = 0xC6;
-constexpr std::uint8_t Extension8 = 0xC7, Extension16 = 0xC8, Extension32 = 0xC9;
+// The first byte of a value determines its format. For small integers and short strings, arrays and maps, the
+// byte also contains the number or the size: each "Fix" constant is the start of a range.
+constexpr std::uint8_t FixMap = 0x80, FixArray = 0x90, FixStr = 0xA0, NegativeFixInt = 0xE0;
+constexpr std::size_t MaxFixMapSize = 15, MaxFixArraySize = 15, MaxFixStrSize = 31;
+constexpr std::uint8_t Nil = 0xC0, False = 0xC2, True = 0xC3;
+constexpr std::uint8_t Bin8 = 0xC4, Bin16 = 0xC5, Bin32 = 0xC6;
+constexpr std::uint8_t Ext8 = 0xC7, Ext16 = 0xC8, Ext32 = 0xC9;
 constexpr std::uint8_t Float32 = 0xCA, Float64 = 0xCB;
-constexpr std::uint8_t Unsigned8 = 0xCC, Unsigned16 = 0xCD, Unsigned32 = 0xCE, Unsigned64 = 0xCF;
-constexpr std::uint8_t Signed8 = 0xD0, Signed16 = 0xD1, Signed32 = 0xD2, Signed64 = 0xD3;
-constexpr std::uint8_t FixedExtension1 = 0xD4, FixedExtension2 = 0xD5, FixedExtension4 = 0xD6,
-                       FixedExtension8 = 0xD7, FixedExtension16 = 0xD8;
-constexpr std::uint8_t Text8 = 0xD9, Text16 = 0xDA, Text32 = 0xDB;
+constexpr std::uint8_t Uint8 = 0xCC, Uint16 = 0xCD, Uint32 = 0xCE, Uint64 = 0xCF;
+constexpr std::uint8_t Int8 = 0xD0, Int16 = 0xD1, Int32 = 0xD2, Int64 = 0xD3;
+constexpr std::uint8_t FixExt1 = 0xD4, FixExt2 = 0xD5, FixExt4 = 0xD6, FixExt8 = 0xD7, FixExt16 = 0xD8;
+constexpr std::uint8_t Str8 = 0xD9, Str16 = 0xDA, Str32 = 0xDB;
 constexpr std::uint8_t Array16 = 0xDC, Array32 = 0xDD;
 constexpr std::uint8_t Map16 = 0xDE, Map32 = 0xDF;
 
 /// Whether the first byte of a value already contains the whole value: an integer from -32 to 127.
-constexpr bool IsShortInteger(std::uint8_t lead) {
-  return lead < ShortMap || lead >= ShortNegative;
+constexpr bool IsFixInt(std::uint8_t lead) {
+  return lead < FixMap || lead >= NegativeFixInt;
 }
-constexpr bool IsShortMap(std::uint8_t lead) {
-  return lead >= ShortMap && lead < ShortArray;
+constexpr bool IsFixMap(std::uint8_t lead) {
+  return lead >= FixMap && lead < FixArray;
 }
-constexpr bool IsShortArray(std::uint8_t lead) {
-  return lead >= ShortArray && lead < ShortText;
+constexpr bool IsFixArray(std::uint8_t lead) {
+  return lead >= FixArray && lead < FixStr;
 }
-constexpr bool IsShortText(std::uint8_t lead) {
-  return lead >= ShortText && lead < NilByte;
+constexpr bool IsFixStr(std::uint8_t lead) {
+  return lead >= FixStr && lead < Nil;
 }
 
 /// Returns how many bytes of memory all lists of a message together may occupy. `dataSize`: the size of the
@@ -49,7 +48,7 @@ constexpr std::size_t MemoryBudget(std::size_t dataSize) {
 }  // namespace
 
 void Writer::WriteNil() {
-  bytes.push_back(NilByte);
+  bytes.push_back(Nil);
 }
 
 void Writer::WriteBool(bool value) {
@@ -64,43 +63,43 @@ void Writer::WriteInt(std::int32_t value) {
   if (fitsInFormatByte) {
     bytes.push_back(static_cast<std::uint8_t>(bits));
   } else if (value >= 0x10000) {
-    WriteFormatAndNumber(Unsigned32, bits, 4);
+    WriteFormatAndNumber(Uint32, bits, 4);
   } else if (value >= 0x100) {
-    WriteFormatAndNumber(Unsigned16, bits, 2);
+    WriteFormatAndNumber(Uint16, bits, 2);
   } else if (value >= 0) {
-    WriteFormatAndNumber(Unsigned8, bits, 1);
+    WriteFormatAndNumber(Uint8, bits, 1);
   } else if (value >= -0x80) {
-    WriteFormatAndNumber(Signed8, bits, 1);
+    WriteFormatAndNumber(Int8, bits, 1);
   } else if (value >= -0x8000) {
-    WriteFormatAndNumber(Signed16, bits, 2);
+    WriteFormatAndNumber(Int16, bits, 2);
   } else {
-    WriteFormatAndNumber(Signed32, bits, 4);
+    WriteFormatAndNumber(Int32, bits, 4);
   }
 }
 
 void Writer::WriteText(std::string_view value) {
-  if (value.size() <= MaxShortTextSize) {
-    bytes.push_back(static_cast<std::uint8_t>(ShortText + value.size()));
+  if (value.size() <= MaxFixStrSize) {
+    bytes.push_back(static_cast<std::uint8_t>(FixStr + value.size()));
   } else if (value.size() < 0x100) {
-    WriteFormatAndNumber(Text8, static_cast<std::uint32_t>(value.size()), 1);
+    WriteFormatAndNumber(Str8, static_cast<std::uint32_t>(value.size()), 1);
   } else {
-    WriteFormatAndSize(Text16, Text32, value.size());
+    WriteFormatAndSize(Str16, Str32, value.size());
   }
   const ByteView text = AsBytes(value);
   bytes.insert(bytes.end(), text.begin(), text.end());
 }
 
 void Writer::BeginArray(std::size_t elementCount) {
-  if (elementCount <= MaxShortArraySize) {
-    bytes.push_back(static_cast<std::uint8_t>(ShortArray + elementCount));
+  if (elementCount <= MaxFixArraySize) {
+    bytes.push_back(static_cast<std::uint8_t>(FixArray + elementCount));
   } else {
     WriteFormatAndSize(Array16, Array32, elementCount);
   }
 }
 
 void Writer::BeginMap(std::size_t entryCount) {
-  if (entryCount <= MaxShortMapSize) {
-    bytes.push_back(static_cast<std::uint8_t>(ShortMap + entryCount));
+  if (entryCount <= MaxFixMapSize) {
+    bytes.push_back(static_cast<std::uint8_t>(FixMap + entryCount));
   } else {
     WriteFormatAndSize(Map16, Map32, entryCount);
   }
@@ -124,44 +123,44 @@ Reader::Reader(ByteView bytes)
     : begin(bytes.data()), next(begin), end(begin + bytes.size()), memoryLeft(MemoryBudget(bytes.size())) {}
 
 bool Reader::TryReadNil() {
-  if (next == end || *next != NilByte) return false;
+  if (next == end || *next != Nil) return false;
   ++next;
   return true;
 }
 
 bool Reader::ReadBool() {
   const std::uint8_t lead = ReadLeadByte();
-  if (lead != True && lead != False) ThrowUnexpected("a boolean");
+  if (lead != True && lead != False) ThrowExpected("a boolean");
   return lead == True;
 }
 
 /// Reads a number in any format except for 64-bit integers. Throws if it doesn't fit into 32 bits.
 std::int32_t Reader::ReadInt() {
   const std::uint8_t lead = ReadLeadByte();
-  if (IsShortInteger(lead)) return static_cast<std::int8_t>(lead);
+  if (IsFixInt(lead)) return static_cast<std::int8_t>(lead);
 
   switch (lead) {
-    case Unsigned8:
+    case Uint8:
       return static_cast<std::int32_t>(ReadNumber(1));
-    case Unsigned16:
+    case Uint16:
       return static_cast<std::int32_t>(ReadNumber(2));
-    case Unsigned32: {
+    case Uint32: {
       const std::uint64_t number = ReadNumber(4);
-      if (!std::in_range<std::int32_t>(number)) ThrowUnexpected("a 32-bit integer");
+      if (!std::in_range<std::int32_t>(number)) ThrowExpected("a 32-bit integer");
       return static_cast<std::int32_t>(number);
     }
-    case Signed8:
+    case Int8:
       return static_cast<std::int8_t>(ReadNumber(1));
-    case Signed16:
+    case Int16:
       return static_cast<std::int16_t>(ReadNumber(2));
-    case Signed32:
+    case Int32:
       return static_cast<std::int32_t>(ReadNumber(4));
     case Float32:
       return TruncateToInt32(std::bit_cast<float>(static_cast<std::uint32_t>(ReadNumber(4))));
     case Float64:
       return TruncateToInt32(std::bit_cast<double>(ReadNumber(8)));
     default:
-      ThrowUnexpected("an integer");
+      ThrowExpected("an integer");
   }
 }
 
@@ -170,7 +169,7 @@ std::int32_t Reader::TruncateToInt32(double number) const {
   using Limits = std::numeric_limits<std::int32_t>;
   const double truncated = std::trunc(number);
   const bool fits = truncated >= Limits::min() && truncated <= Limits::max();
-  if (!fits) ThrowUnexpected("a 32-bit integer");
+  if (!fits) ThrowExpected("a 32-bit integer");
   return static_cast<std::int32_t>(truncated);
 }
 
@@ -182,39 +181,39 @@ std::string_view Reader::ReadText() {
 /// Reads the header of a string, and returns the length of the string in bytes.
 std::size_t Reader::ReadStringLength() {
   const std::uint8_t lead = ReadLeadByte();
-  if (IsShortText(lead)) return lead - ShortText;
+  if (IsFixStr(lead)) return lead - FixStr;
   switch (lead) {
-    case Text8:
+    case Str8:
       return ReadNumber(1);
-    case Text16:
+    case Str16:
       return ReadNumber(2);
-    case Text32:
+    case Str32:
       return ReadNumber(4);
     default:
-      ThrowUnexpected("a string");
+      ThrowExpected("a string");
   }
 }
 
 std::size_t Reader::ReadArraySize() {
   const std::uint8_t lead = ReadLeadByte();
-  if (IsShortArray(lead)) return lead - ShortArray;
+  if (IsFixArray(lead)) return lead - FixArray;
   if (lead == Array16) return ReadNumber(2);
   if (lead == Array32) return ReadNumber(4);
-  ThrowUnexpected("an array");
+  ThrowExpected("an array");
 }
 
 std::size_t Reader::ReadMapSize() {
   const std::uint8_t lead = ReadLeadByte();
-  if (IsShortMap(lead)) return lead - ShortMap;
-  if (lead == ShortArray) return 0;  // Some servers send an empty map as an empty array.
+  if (IsFixMap(lead)) return lead - FixMap;
+  if (lead == FixArray) return 0;  // Some servers send an empty map as an empty array.
   if (lead == Map16) return ReadNumber(2);
   if (lead == Map32) return ReadNumber(4);
-  ThrowUnexpected("a map");
+  ThrowExpected("a map");
 }
 
 void Reader::ChargeMemoryBudget(std::size_t elementCount, std::size_t elementSize) {
   // Every element takes up at least one byte, so a larger count must be wrong.
-  if (elementCount > BytesLeft()) throw Error("the data ends early within a list");
+  if (elementCount > BytesLeft()) throw Error("unexpected end of data within a list");
   const std::size_t size = elementCount * elementSize;
   if (size > memoryLeft) throw Error("the lists are too long");
   memoryLeft -= size;
@@ -234,9 +233,9 @@ void Reader::SkipValue() {
 /// follow: a map has two for each entry.
 std::uint64_t Reader::SkipAndCountChildren() {
   const std::uint8_t lead = ReadLeadByte();
-  if (IsShortInteger(lead)) return 0;
-  if (IsShortMap(lead)) return 2 * (lead - ShortMap);
-  if (IsShortArray(lead)) return lead - ShortArray;
+  if (IsFixInt(lead)) return 0;
+  if (IsFixMap(lead)) return 2 * (lead - FixMap);
+  if (IsFixArray(lead)) return lead - FixArray;
   switch (lead) {
     case Array16:
       return ReadNumber(2);
@@ -255,55 +254,55 @@ std::uint64_t Reader::SkipAndCountChildren() {
 /// Returns the size of a value's content in bytes, after reading the size field if the format has one.
 /// Doesn't support arrays and maps.
 std::uint64_t Reader::ReadContentByteCount(std::uint8_t leadByte) {
-  if (IsShortText(leadByte)) return leadByte - ShortText;
+  if (IsFixStr(leadByte)) return leadByte - FixStr;
   // The content of an extension is preceded by a type byte.
   constexpr int TypeSize = 1;
   switch (leadByte) {
-    case NilByte:
+    case Nil:
     case False:
     case True:
       return 0;
-    case Unsigned8:
-    case Signed8:
+    case Uint8:
+    case Int8:
       return 1;
-    case Unsigned16:
-    case Signed16:
+    case Uint16:
+    case Int16:
       return 2;
-    case Unsigned32:
-    case Signed32:
+    case Uint32:
+    case Int32:
     case Float32:
       return 4;
-    case Unsigned64:
-    case Signed64:
+    case Uint64:
+    case Int64:
     case Float64:
       return 8;
-    case Text8:
-    case Binary8:
+    case Str8:
+    case Bin8:
       return ReadNumber(1);
-    case Text16:
-    case Binary16:
+    case Str16:
+    case Bin16:
       return ReadNumber(2);
-    case Text32:
-    case Binary32:
+    case Str32:
+    case Bin32:
       return ReadNumber(4);
-    case Extension8:
+    case Ext8:
       return TypeSize + ReadNumber(1);
-    case Extension16:
+    case Ext16:
       return TypeSize + ReadNumber(2);
-    case Extension32:
+    case Ext32:
       return TypeSize + ReadNumber(4);
-    case FixedExtension1:
+    case FixExt1:
       return TypeSize + 1;
-    case FixedExtension2:
+    case FixExt2:
       return TypeSize + 2;
-    case FixedExtension4:
+    case FixExt4:
       return TypeSize + 4;
-    case FixedExtension8:
+    case FixExt8:
       return TypeSize + 8;
-    case FixedExtension16:
+    case FixExt16:
       return TypeSize + 16;
     default:
-      ThrowUnexpected("a value");
+      ThrowExpected("a value");
   }
 }
 
@@ -320,13 +319,13 @@ std::uint64_t Reader::ReadNumber(int byteCount) {
 }
 
 const std::uint8_t* Reader::ReadBytes(std::size_t size) {
-  if (size > BytesLeft()) throw Error("the data ends early within a value");
+  if (size > BytesLeft()) throw Error("unexpected end of data within a value");
   const std::uint8_t* const bytes = next;
   next += size;
   return bytes;
 }
 
-void Reader::ThrowUnexpected(std::string_view expected) const {
+void Reader::ThrowExpected(std::string_view expected) const {
   throw Error("expected " + std::string(expected) + " at byte " + std::to_string(valueStart - begin));
 }
 

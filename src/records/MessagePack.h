@@ -78,7 +78,7 @@ class Reader {
   std::size_t ReadStringLength();
   std::uint64_t SkipAndCountChildren();
   std::uint64_t ReadContentByteCount(std::uint8_t leadByte);
-  [[noreturn]] void ThrowUnexpected(std::string_view expected) const;
+  [[noreturn]] void ThrowExpected(std::string_view expected) const;
 
   const std::uint8_t* begin;
   const std::uint8_t* next;

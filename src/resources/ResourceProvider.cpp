@@ -17,7 +17,7 @@ std::basic_string<Unit> ReadCodeUnits(ByteView data, bool isBigEndian) {
     for (std::size_t i = 0; i < UnitBytes; ++i) unit = unit << 8 | data[isBigEndian ? i : UnitBytes - 1 - i];
     units += static_cast<Unit>(unit);
   }
-  // The remaining bytes are an incomplete code unit. That's an error, unless they are padding.
+  // Any remaining bytes are an incomplete code unit, unless they are padding.
   constexpr Unit ReplacementCharacter = 0xFFFD;
   const bool isPadding = std::ranges::all_of(data, [](std::uint8_t byte) { return byte == 0; });
   if (!isPadding) units += ReplacementCharacter;

@@ -22,7 +22,7 @@ std::string ConsumeError(zip_error_t& error) {
   return message;
 }
 
-/// Reads a compressed file to its end. Returns no value if it's damaged, encrypted or longer than expected.
+/// Reads a compressed file to its end. Returns no value if it's corrupt, encrypted or longer than expected.
 std::optional<Bytes> ReadToEnd(zip_file_t* file, std::uint64_t expectedBytes) {
   Bytes data;
   while (true) {

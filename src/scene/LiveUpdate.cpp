@@ -25,7 +25,7 @@ void LiveUpdate::StartPendingUpdateIfReady() {
 }
 
 bool LiveUpdate::CanStart() const {
-  const bool isLoading = loadToken != nullptr;
+  const bool isLoading = objectsToRebuild != nullptr;
   // While the engine prepares the next state, it still loads files of the old descriptions.
   return !isLoading && !scene->services.engine.IsPreparing();
 }
@@ -38,13 +38,13 @@ void LiveUpdate::StartPendingUpdate() {
   // Before the first chapter is loaded, there is nothing to update.
   if (!scene->HasLayout()) return NotifyFinished();
 
-  scene->SetDescriptions(std::move(descriptions));
+  scene->SetObjectDescriptions(std::move(descriptions));
   std::vector<ObjectToRebuild> changedObjects = UpdateObjectsInPlace();
   // Before the first state starts, there are no objects to rebuild. The state will create them from the new
   // descriptions.
   const bool hasCurrentState = stateResources != nullptr;
   if (hasCurrentState) {
-    LoadAndRebuild(std::move(changedObjects));
+    LoadFilesAndRebuildObjects(std::move(changedObjects));
   } else {
     NotifyFinished();
   }
@@ -61,10 +61,10 @@ void LiveUpdate::SetState(const CommandList& newCommands, IResources& newResourc
   if (stateResources == &newResources) return;
   stateCommands = newCommands;
   stateResources = dynamic_cast<ResourceSet*>(&newResources);
-  if (!loadToken) return;
+  if (!objectsToRebuild) return;
   // Cancel the update that is still loading files: the new state builds its objects from the new descriptions
   // anyway.
-  loadToken.reset();
+  objectsToRebuild.reset();
   NotifyFinished();
 }
 
@@ -86,24 +86,24 @@ std::vector<LiveUpdate::ObjectToRebuild> LiveUpdate::UpdateObjectsInPlace() {
 }
 
 // Loads the files of the new descriptions and then rebuilds the objects. The story is paused until then.
-void LiveUpdate::LoadAndRebuild(std::vector<ObjectToRebuild> changedObjects) {
+void LiveUpdate::LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> changedObjects) {
   // Request the files for all commands of the state, because later commands may also add objects whose
   // descriptions have changed.
   CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(stateCommands, stateResources); });
 
-  // The callback owns `pauseLock`, so the story continues when the callback is destroyed. Resetting
-  // `loadToken` cancels the update.
-  loadToken = std::make_shared<char>();
-  auto onLoaded = [this, changedObjects = std::move(changedObjects), weakToken = std::weak_ptr(loadToken),
+  objectsToRebuild = std::make_shared<const std::vector<ObjectToRebuild>>(std::move(changedObjects));
+  // The story is paused as long as `onLoaded` exists, because it owns a pause lock.
+  auto onLoaded = [this, weakObjects = std::weak_ptr(objectsToRebuild),
                    pauseLock = scene->services.engine.PauseClock()] {
-    const bool isCanceled = weakToken.expired();
-    if (!isCanceled) HandleFilesLoaded(changedObjects);
+    const auto objects = weakObjects.lock();
+    const bool isCanceled = objects == nullptr;
+    if (!isCanceled) HandleFilesLoaded(*objects);
   };
   stateResources->Load(std::move(onLoaded));
 }
 
 void LiveUpdate::HandleFilesLoaded(const std::vector<ObjectToRebuild>& changedObjects) {
-  loadToken.reset();
+  objectsToRebuild.reset();
   // Don't rebuild the objects if the next state is being prepared: it has taken over the loaded files, and
   // builds its objects itself.
   if (!scene->services.engine.IsPreparing()) RebuildObjects(changedObjects);

@@ -43,7 +43,7 @@ class LiveUpdate {
   bool CanStart() const;
   void StartPendingUpdate();
   std::vector<ObjectToRebuild> UpdateObjectsInPlace();
-  void LoadAndRebuild(std::vector<ObjectToRebuild> changedObjects);
+  void LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> changedObjects);
   void HandleFilesLoaded(const std::vector<ObjectToRebuild>& changedObjects);
   void RebuildObjects(const std::vector<ObjectToRebuild>& changedObjects);
   /// Calls the `onFinish` callbacks of the current update.
@@ -60,9 +60,9 @@ class LiveUpdate {
   std::vector<std::function<void()>> pendingCallbacks;
   /// The `onFinish` callbacks of the current update.
   std::vector<std::function<void()>> currentCallbacks;
-  /// Null unless files are being loaded. Resetting the token cancels the update: the objects then aren't
-  /// rebuilt when the files are loaded.
-  std::shared_ptr<void> loadToken;
+  /// The objects to rebuild when the files are loaded. Null unless files are being loaded. Resetting this
+  /// pointer cancels the update.
+  std::shared_ptr<const std::vector<ObjectToRebuild>> objectsToRebuild;
 };
 
 }  // namespace Plotvane

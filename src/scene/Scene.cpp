@@ -18,15 +18,15 @@ void Scene::SetLayout(Drama::Scene2DData newLayout) {
   for (const LayerDescription& description : layout->layers) {
     if (description.name.empty()) continue;
     SceneLayer& layer = layers.emplace_back(description.name);
-    const float parallaxFactor = description.influence;
     // Treat values close to 1 as exactly 1.
-    if (std::abs(parallaxFactor - 1) > 0.01F) layer.influence = parallaxFactor;
+    const bool isCloseToOne = std::abs(description.influence - 1) <= 0.01F;
+    layer.parallaxFactor = isCloseToOne ? 1 : description.influence;
   }
   camera = SceneCamera(layout->width, layout->height, std::move(layers));
-  SetDescriptions(layout->descriptions);
+  SetObjectDescriptions(layout->descriptions);
 }
 
-void Scene::SetDescriptions(std::vector<NodeDescriptionPtr> newDescriptions) {
+void Scene::SetObjectDescriptions(std::vector<NodeDescriptionPtr> newDescriptions) {
   layout->descriptions = std::move(newDescriptions);
   descriptions.clear();
   for (const auto& description : layout->descriptions) {
@@ -81,7 +81,7 @@ SceneObject& Scene::CreateObject(const std::string& id) {
 void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
   const bool canReuseNodes = description && object.description == description;
   if (!canReuseNodes) object.root.RemoveChildren();
-  // Hide the reused nodes. `UpdateNodes` shows those that are still needed, which restarts them.
+  // Hide the reused nodes, so that their animations restart when `UpdateNodes` shows them again.
   object.root.HideDescendants();
   object.description = description;
   object.isAdded = true;

@@ -35,7 +35,7 @@ class Scene {
   /// Removes all objects and sets up the layers of another chapter.
   void SetLayout(Drama::Scene2DData newLayout);
   /// Replaces the descriptions from which objects are built. Existing objects don't change.
-  void SetDescriptions(std::vector<NodeDescriptionPtr> newDescriptions);
+  void SetObjectDescriptions(std::vector<NodeDescriptionPtr> newDescriptions);
   bool HasLayout() const { return layout.has_value(); }
   /// Returns null before the first call of `SetLayout`.
   const Drama::Scene2DData* Layout() const { return layout ? &*layout : nullptr; }

@@ -127,7 +127,7 @@ std::unique_ptr<Engine::ModuleState> Scene2D::GetState() {
 
 void Scene2D::RestoreState(const Engine::ModuleState& state) {
   const auto* saved = dynamic_cast<const SavedState*>(&state);
-  if (saved && HasLayout()) scene->SetDescriptions(saved->descriptions);
+  if (saved && HasLayout()) scene->SetObjectDescriptions(saved->descriptions);
 }
 
 std::shared_ptr<Engine::Module> Scene2D::Clone() const {

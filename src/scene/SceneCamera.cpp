@@ -47,7 +47,7 @@ void SceneCamera::MoveTo(const Placement& target) {
 
 void SceneCamera::Shake(std::span<const std::string> layerNames, Vec2 currentOffset) {
   for (SceneLayer& layer : layers) layer.shake = {};
-  for (SceneLayer* layer : FindLayers(layerNames)) layer->shake = currentOffset * layer->influence;
+  for (SceneLayer* layer : FindLayers(layerNames)) layer->shake = currentOffset * layer->parallaxFactor;
 }
 
 void SceneCamera::Shake(std::span<const std::string> layerNames, Vec2 maxOffset, Random& random) {
@@ -59,8 +59,8 @@ void SceneCamera::Shake(std::span<const std::string> layerNames, Vec2 maxOffset,
 Affine SceneCamera::LayerToWorld(const SceneLayer& layer) const {
   const float unit = layer.designToWorldScale;
   const Affine designToWorld{unit, 0, 0, unit, -unit * width / 2, -unit * height / 2};
-  const float scale = 1 + (zoom - 1) * std::clamp(layer.influence, 0.0F, 1.0F);
-  const Vec2 offset = layerOffset * layer.influence + layer.shake;
+  const float scale = 1 + (zoom - 1) * std::clamp(layer.parallaxFactor, 0.0F, 1.0F);
+  const Vec2 offset = layerOffset * layer.parallaxFactor + layer.shake;
   return designToWorld * Affine{scale, 0, 0, scale, offset.x, offset.y};
 }
 

@@ -18,8 +18,7 @@ struct Placement {
 };
 
 /// The scene's layers, and a camera that pans and zooms with parallax. The view itself is fixed: the camera
-/// moves and scales each layer according to its influence. The design height always fills the height of the
-/// view.
+/// moves and scales each layer by its parallax factor. The design height always fills the height of the view.
 class SceneCamera {
  public:
   SceneCamera() = default;
@@ -66,7 +65,7 @@ class SceneCamera {
   float width = 0, height = 0;
   std::vector<SceneLayer> layers;
   /// The offset by which the camera moves the layers, in design units. Each layer multiplies it by its
-  /// `influence`.
+  /// `parallaxFactor`.
   Vec2 layerOffset;
   float zoom = 1;
   Placement lastMoveEnd;

@@ -47,7 +47,7 @@ class SceneCommands {
   template <class CommandType, class Effect>
   void RegisterContinuousEffect(Effect effect, int updateOrder);
   template <class CommandType>
-  void RegisterObjectCreatingCommand(const char* objectIdPrefix);
+  void RegisterObjectCreatingCommand(const char* idPrefix);
 
   std::shared_ptr<Scene> scene;
   CommandEffects effects;

@@ -9,9 +9,9 @@ namespace Plotvane {
 /// A layer of the scene. Layers are drawn from back to front.
 struct SceneLayer {
   std::string name;
-  /// Parallax factor: how strongly the scene's camera moves and zooms the layer. Distant layers have smaller
-  /// values than near ones. A layer with 0 doesn't move.
-  float influence = 1;
+  /// How strongly the scene's camera moves and zooms the layer. Distant layers have smaller values than near
+  /// ones. A layer with 0 doesn't move.
+  float parallaxFactor = 1;
   AnimatedTint tint;
   /// Offset of the layer in the current step of a camera shake.
   Vec2 shake;

@@ -79,10 +79,10 @@ Affine TransformOf(const Placement& placement) {
 /// object's current variant.
 void AddAnchorTransforms(std::vector<Affine>& transforms, const Scene& scene, const std::string& anchorID,
                          const NodeDescriptionPtr& description, const ObjectVariables& variables) {
-  const auto addAnchor = [&](const NodeDescription& node, const Affine& parentToObject) {
+  const auto addAnchor = [&](const NodeDescription& node, const Affine& containerToObject) {
     const auto* anchor = dynamic_cast<const Scene2DNodes::AnchorNode::Description*>(&node);
     if (!anchor || anchor->id != anchorID) return;
-    const Affine anchorToObject = parentToObject * TransformOf({anchor->x, anchor->y, anchor->scale});
+    const Affine anchorToObject = containerToObject * TransformOf({anchor->x, anchor->y, anchor->scale});
     const bool isNew = std::ranges::find(transforms, anchorToObject) == transforms.end();
     if (isNew) transforms.push_back(anchorToObject);
   };
@@ -122,7 +122,7 @@ std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList
 
 /// Adds all placements of the camera that center one of its targets. A target can have several positions,
 /// because its object can move, and the anchor can differ between the object's variants.
-void AddCameraTargetPlacements(Movements& movements, const Scene& scene, const CommandList& commands) {
+void AddCameraPlacementsAtTargets(Movements& movements, const Scene& scene, const CommandList& commands) {
   for (const auto& [target, firstTime] : movements.cameraTargets) {
     const auto moved = movements.objects.find(target.objectID);
     const Path objectPath = moved == movements.objects.end() ? Path() : moved->second;
@@ -196,7 +196,7 @@ AreaByLayer FindLayerAreas(const Scene& scene, const std::vector<Placement>& cam
       if (!worldToLayer) continue;
       const auto shake = shakeOffsets.find(layer.name);
       const Vec2 shakeOffset = shake == shakeOffsets.end() ? Vec2() : shake->second;
-      const Vec2 margin = shakeOffset * std::abs(layer.influence * layer.designToWorldScale);
+      const Vec2 margin = shakeOffset * std::abs(layer.parallaxFactor * layer.designToWorldScale);
       AddArea(areas, layer.name, worldToLayer->TransformedBounds(AddMargin(visibleWorld, margin)));
     }
   }
@@ -224,7 +224,8 @@ AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Pla
 VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& commands) {
   Movements movements;
   for (const CommandPtr& command : commands) AddMovement(movements, command.get());
-  AddCameraTargetPlacements(movements, scene, commands);
+  // The camera can center objects that move, so the movements of all objects must be known first.
+  AddCameraPlacementsAtTargets(movements, scene, commands);
 
   const AreaByLayer everythingVisible{};  // a layer without an area counts as visible everywhere
   VisibleAreas result;
@@ -239,17 +240,20 @@ VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& comman
   return result;
 }
 
-// Returns how large an image appears on the screen, and which part of it is visible.
+// Returns how large an image appears on the screen, and which part of it is visible. `imageArea`: the image's
+// position and size in its container. `containerToObject` converts the container's coordinates to those of
+// the whole object.
 ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const std::string& layer,
-                                           const Affine& parentToObject, const Rect& imageArea) const {
-  const float pixelsPerUnit = maxPixelsPerUnit * std::hypot(parentToObject.a, parentToObject.b);
+                                           const Affine& containerToObject, const Rect& imageArea) const {
+  const float containerScale = std::hypot(containerToObject.a, containerToObject.b);
+  const float pixelsPerUnit = maxPixelsPerUnit * containerScale;
   ImageVisibility visibility;
   visibility.sizeOnScreen = {std::abs(imageArea.width) * pixelsPerUnit,
                              std::abs(imageArea.height) * pixelsPerUnit};
 
   // In the image's own coordinates, its lower left corner is (0, 0) and its upper right corner is (1, 1).
-  const Affine imageToParent{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
-  const std::optional<Affine> objectToImage = (parentToObject * imageToParent).Inverse();
+  const Affine imageToContainer{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
+  const std::optional<Affine> objectToImage = (containerToObject * imageToContainer).Inverse();
   const Rect* visibleArea = FindVisibleArea(objectID, layer);
   if (visibleArea && objectToImage) visibility.area = objectToImage->TransformedBounds(*visibleArea);
   return visibility;

@@ -19,10 +19,10 @@ class VisibleAreas {
   static VisibleAreas Predict(const Scene& scene, const CommandList& commands);
 
   /// Returns the visible part of an image in an object, and the size in pixels at which the whole image
-  /// appears. `imageArea` is in the coordinates of the image's parent node, and `parentToObject` converts
-  /// these to those of the object.
+  /// appears. `imageArea`: the image's position and size in its container. `containerToObject` converts the
+  /// container's coordinates to those of the whole object.
   ImageVisibility VisibilityOf(const std::string& objectID, const std::string& layer,
-                               const Affine& parentToObject, const Rect& imageArea) const;
+                               const Affine& containerToObject, const Rect& imageArea) const;
 
  private:
   const Rect* FindVisibleArea(const std::string& objectID, const std::string& layer) const;

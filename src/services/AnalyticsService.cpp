@@ -233,7 +233,7 @@ void AnalyticsService::InitPushMessaging() {
   if (!started) crashData.SetPushState(PushState::ErrorPrefix + started.error().message);
 }
 
-/// Crash reports contain the state of the registration for push messages.
+/// Registers for push messages if the device can receive them. Records each step for crash reports.
 void AnalyticsService::StartPushMessagesIfAvailable(const std::string& availability) {
   crashData.SetPushState(PushState::Checked);
   if (availability != PushMessaging::Available) {

@@ -14,7 +14,7 @@ namespace SuspendState {
 constexpr std::string_view PausedWithoutSave = "pn", Pausing = "ps", Paused = "pe", Resuming = "us",
                            Running = "";
 }
-/// Values of `SetSignInState`: progress of the sign-in to the device's game platform. After a successful
+/// Values of `SetSignInState`: progress of the sign-in to the device's game services. After a successful
 /// sign-in, the value is the beginning of the player's id instead.
 namespace SignInState {
 constexpr std::string_view Activating = "in", Activated = "pr", SigningIn = "au", NoLocalUser = "ln",

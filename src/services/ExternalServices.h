@@ -22,7 +22,7 @@ class CrashReports {
   virtual void SetValue(const std::string& /*key*/, const std::string& /*value*/) {}
 };
 
-/// Player accounts and sign-in of the device's game platform.
+/// The device's game services, where players have one account for all their games.
 class PlatformGameServices {
  public:
   struct LocalUser {

@@ -12,10 +12,10 @@ namespace Plotvane {
 
 /// The player's account. Two random ids are its name and password on the game's server. They are stored
 /// twice, in the settings and in the file "ug", so that the account isn't lost with one of them. Also signs
-/// in to the device's game platform.
+/// in to the device's game services.
 class PlayerIdentity {
  public:
-  /// `gameServicesId`: the game's id on the device's game platform. If empty, the platform isn't used.
+  /// `gameServicesId`: the game's id in the device's game services. If empty, they aren't used.
   PlayerIdentity(Settings& settings, const LocalFileStore& files, PlatformGameServices& gameServices,
                  std::string gameServicesId, CrashReportMetadata& crashData);
 
@@ -27,8 +27,8 @@ class PlayerIdentity {
   bool Store();
 
   using SignInCallback = std::function<void(std::optional<std::string> playerId)>;
-  /// Signs in to the device's game platform. Calls `onFinished` with the player's id there, or without a
-  /// value if that fails.
+  /// Signs in to the device's game services. Calls `onFinished` with the player's id, or without a value if
+  /// the sign-in fails.
   void SignIn(SignInCallback onFinished);
 
  private:

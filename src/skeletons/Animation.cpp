@@ -10,7 +10,8 @@ namespace {
 template <class Part>
 void ApplyChannels(const std::vector<Channel<Part>>& channels, float time, std::vector<Part>& parts) {
   for (const Channel<Part>& channel : channels) {
-    if (time >= channel.keys.front().time) parts[channel.index].*channel.value = ValueAt(channel.keys, time);
+    if (time >= channel.keys.front().time)
+      parts[channel.index].*channel.property = ValueAt(channel.keys, time);
   }
 }
 

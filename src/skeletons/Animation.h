@@ -17,7 +17,7 @@ using SkinAttachments = std::vector<std::vector<const Attachment*>>;
 template <class Part>
 struct Channel {
   int index = 0;
-  float Part::*value = nullptr;
+  float Part::*property = nullptr;
   std::vector<Key> keys;
 };
 

@@ -3,8 +3,8 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-bool IgnoresParentScale(Inherit inherit) {
-  return inherit == Inherit::NoScale || inherit == Inherit::NoScaleOrReflection;
+bool IgnoresParentScale(InheritMode inheritMode) {
+  return inheritMode == InheritMode::NoScale || inheritMode == InheritMode::NoScaleOrReflection;
 }
 
 /// Returns the parent's transform without its rotation: it scales along the parent's x axis and perpendicular
@@ -66,10 +66,10 @@ Vec2 TransformDirection(const Affine& transform, Vec2 vector) {
 
 Affine InheritedTransform(const Bone& bone, const Affine& parent) {
   Affine inherited = parent;
-  if (bone.inherit == Inherit::Nothing) inherited = {};
-  if (bone.inherit == Inherit::NoRotation) inherited = ScaleWithoutRotation(parent);
+  if (bone.inheritMode == InheritMode::Nothing) inherited = {};
+  if (bone.inheritMode == InheritMode::NoRotation) inherited = ScaleWithoutRotation(parent);
   const float scale = Length(AxisX(parent));
-  if (IgnoresParentScale(bone.inherit) && scale > 0)
+  if (IgnoresParentScale(bone.inheritMode) && scale > 0)
     inherited = Affine::Scaling({1 / scale, 1 / scale}) * parent;
   inherited.x = parent.x;
   inherited.y = parent.y;
@@ -78,10 +78,10 @@ Affine InheritedTransform(const Bone& bone, const Affine& parent) {
 
 Affine ComputeTransform(const Bone& bone, const Affine& parent, const BonePose& pose) {
   Affine transform;
-  if (IgnoresParentScale(bone.inherit)) {
+  if (IgnoresParentScale(bone.inheritMode)) {
     BonePose unrotated = pose;
     unrotated.rotation = 0;
-    const bool keepsReflection = bone.inherit == Inherit::NoScale;
+    const bool keepsReflection = bone.inheritMode == InheritMode::NoScale;
     transform = RotationWithoutScale(parent, pose.rotation, keepsReflection) * ComputeAxes(unrotated);
   } else {
     Affine inherited = InheritedTransform(bone, parent);
@@ -108,10 +108,10 @@ BonePose ComputePose(const Bone& bone, const Affine& parent, const Affine& trans
   // contains the bone's own rotation, as in `ComputeTransform`.
   Affine base = InheritedTransform(bone, parent);
   float baseRotation = 0;
-  if (IgnoresParentScale(bone.inherit)) {
+  if (IgnoresParentScale(bone.inheritMode)) {
     const Vec2 direction = AxisX(transform) * (previous.scaleX < 0 ? -1.0F : 1.0F);
     baseRotation = AngleOf(TransformDirection(*toParent, direction));
-    base = RotationWithoutScale(parent, baseRotation, bone.inherit == Inherit::NoScale);
+    base = RotationWithoutScale(parent, baseRotation, bone.inheritMode == InheritMode::NoScale);
   }
   const std::optional<Affine> toBase = base.Inverse();
   if (!toBase) return pose;

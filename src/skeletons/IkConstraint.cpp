@@ -146,8 +146,8 @@ float SearchBendAngle(const Limb& limb, float distance, float bendSign) {
   return closest;
 }
 
-/// Returns the direction in which the lower bone must point so that the limb's end has this distance from its
-/// start.
+/// Returns the angle of the lower bone, in the upper bone's space, at which the limb's end has this distance
+/// from its start.
 float LowerBoneAngle(const Limb& limb, float distance, bool hasUniformScale, bool bendsPositive) {
   // A mirrored upper bone reverses the direction in which the joint bends.
   const bool isMirrored = Determinant(limb.upperAxes) < 0;
@@ -188,7 +188,7 @@ void Apply(const IkConstraint& ik, const Constraint& constraint, const Constrain
   const Vec2 targetPosition{targetTransform.x, targetTransform.y};
   const int first = constraint.bones.front(), last = constraint.bones.back();
   const bool isLimb = constraint.bones.size() == 2 && rig.bones[last].parent == first &&
-                      rig.bones[last].inherit == Inherit::All;
+                      rig.bones[last].inheritMode == InheritMode::All;
   if (isLimb) {
     SolveTwoBones(first, last, targetPosition, pose, rig);
   } else {

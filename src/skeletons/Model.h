@@ -15,19 +15,19 @@ namespace Plotvane::Skeletons {
 
 /// Which components of its parent's transform a bone inherits. `Bone::inheritsPosition` specifies whether it
 /// inherits the position.
-enum class Inherit { All, Nothing, NoRotation, NoScale, NoScaleOrReflection };
+enum class InheritMode { All, Nothing, NoRotation, NoScale, NoScaleOrReflection };
 
 struct Bone {
   std::string name;
   /// Index of the parent, which comes earlier in `Model::bones`; -1 for a root bone.
   int parent = -1;
   float length = 0;
-  Inherit inherit = Inherit::All;
+  InheritMode inheritMode = InheritMode::All;
   /// If true, the bone's position is relative to its parent; if false, to the skeleton.
   bool inheritsPosition = true;
   /// If true, the bone is only active with skins that list it in `Skin::bones`.
   bool needsSkin = false;
-  BonePose setup;
+  BonePose setupPose;
 };
 
 enum class BlendMode : unsigned char { Normal, Additive, Multiply, Screen };
@@ -39,7 +39,7 @@ struct Slot {
   BlendMode blend = BlendMode::Normal;
   /// The colors in the setup pose. The other members aren't used: `setupAttachment` and the current skin
   /// determine the attachment.
-  SlotPose setup;
+  SlotPose setupPose;
   /// The names of the attachments that the slot can show. Each skin can map a name to a different attachment.
   std::vector<std::string> attachments;
   /// The attachment in the setup pose, as an index in `attachments`; -1 for none.
@@ -95,7 +95,7 @@ struct Constraint {
   int target = 0;
   /// If true, the constraint is only active with skins that list it in `Skin::constraints`.
   bool needsSkin = false;
-  ConstraintPose setup;
+  ConstraintPose setupPose;
   std::variant<IkConstraint, TransformConstraint, PathConstraint> kind;
 };
 

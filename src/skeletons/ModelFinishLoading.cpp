@@ -155,7 +155,8 @@ void CheckKeys(const auto& keys, const PartValidator& validator) {
 /// `parts`: the bones, slots or constraints that the channels animate.
 void CheckChannels(const auto& channels, const auto& parts, const PartValidator& validator) {
   for (const auto& channel : channels) {
-    validator.Expect(IsValidIndex(parts, channel.index) && channel.value, "animates a part that isn't there");
+    validator.Expect(IsValidIndex(parts, channel.index) && channel.property,
+                     "animates a part that isn't there");
     CheckKeys(channel.keys, validator);
   }
 }

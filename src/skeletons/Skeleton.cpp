@@ -56,9 +56,10 @@ void Skeleton::ActivateBone(int bone) {
 
 void Skeleton::ResetPose() {
   pose.bones.resize(model->bones.size());
-  for (std::size_t i = 0; i < pose.bones.size(); ++i) pose.bones[i] = model->bones[i].setup;
+  for (std::size_t i = 0; i < pose.bones.size(); ++i) pose.bones[i] = model->bones[i].setupPose;
   pose.constraints.resize(model->constraints.size());
-  for (std::size_t i = 0; i < pose.constraints.size(); ++i) pose.constraints[i] = model->constraints[i].setup;
+  for (std::size_t i = 0; i < pose.constraints.size(); ++i)
+    pose.constraints[i] = model->constraints[i].setupPose;
   ResetSlots();
 }
 
@@ -66,7 +67,7 @@ void Skeleton::ResetSlots() {
   pose.slots.resize(model->slots.size());
   for (std::size_t i = 0; i < pose.slots.size(); ++i) {
     const Slot& slot = model->slots[i];
-    pose.slots[i] = slot.setup;
+    pose.slots[i] = slot.setupPose;
     if (slot.setupAttachment >= 0) pose.slots[i].attachment = skinAttachments[i][slot.setupAttachment];
   }
   pose.drawOrder = nullptr;

@@ -106,7 +106,7 @@ void SkeletonMesh::AddSlot(const Skeleton& skeleton, int slot, const Affine& tra
 void SkeletonMesh::ComputeSlotVertices(const Skeleton& skeleton, const SlotPose& pose,
                                        const Affine& transform, const Color& color) {
   const Attachment& attachment = *pose.attachment;
-  // The shader expects the dark color in `extra`.
+  // The shader expects the dark color of the two-color tint in `extra`.
   const Vec4 darkColor{pose.darkR, pose.darkG, pose.darkB, 0};
   slotVertices.clear();
   std::size_t vertexIndex = 0;

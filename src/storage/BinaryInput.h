@@ -10,13 +10,13 @@
 
 namespace Plotvane {
 
-/// Thrown if a file is damaged, so that the rest of it can't be read.
+/// Thrown if a file is corrupt, so that the rest of it can't be read.
 struct CorruptDataError : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// Reads the numbers and strings of a file in order. All functions throw CorruptDataError if the data ends
-/// early.
+/// Reads the numbers and strings of a file in order. All functions throw CorruptDataError if the data is
+/// incomplete.
 class BinaryInput {
  public:
   explicit BinaryInput(ByteView bytes) : remaining(bytes) {}
@@ -30,10 +30,10 @@ class BinaryInput {
     return number;
   }
 
-  /// Reads the number of elements that follow. `elementName`: for the error message, for example "types".
-  std::size_t ReadCount(const char* elementName) {
+  /// Reads the number of elements that follow. `nameForErrors`: what is counted, for example "types".
+  std::size_t ReadCount(const char* nameForErrors) {
     const auto count = ReadOptionalCount();
-    if (!count) throw CorruptDataError(std::string("negative number of ") + elementName);
+    if (!count) throw CorruptDataError(std::string("negative number of ") + nameForErrors);
     return *count;
   }
 
@@ -42,7 +42,7 @@ class BinaryInput {
     const auto count = static_cast<std::int32_t>(ReadNumber());
     if (count < 0) return std::nullopt;
     // Every element takes up at least one byte. Without this check, a corrupt count could exhaust memory.
-    if (static_cast<std::size_t>(count) > remaining.size()) throw CorruptDataError("data ends early");
+    if (static_cast<std::size_t>(count) > remaining.size()) throw CorruptDataError("unexpected end of data");
     return static_cast<std::size_t>(count);
   }
 
@@ -64,7 +64,7 @@ class BinaryInput {
   }
 
   ByteView TakeBytes(std::size_t size) {
-    if (size > remaining.size()) throw CorruptDataError("data ends early");
+    if (size > remaining.size()) throw CorruptDataError("unexpected end of data");
     const ByteView bytes = remaining.first(size);
     remaining = remaining.subspan(size);
     return bytes;

@@ -52,7 +52,7 @@ int ParseEnum(const ValueType& type, std::string_view text) {
 /// Reads the body of a file.
 ///
 /// The file may come from an older or newer version of the program, so its values can have unexpected types.
-/// Such a value is reported and skipped, and its member keeps its default. Only a damaged file aborts
+/// Such a value is reported and skipped, and its member keeps its default. Only a corrupt file aborts
 /// reading, with a CorruptDataError.
 ///
 /// Functions that read a value receive its expected type and the address at which to store it. If the type is
@@ -78,7 +78,7 @@ class BodyReader {
   struct StoredType {
     std::string name;
     std::vector<std::string> memberNames;
-    /// The registered type for these records. Null if there is none: they are then skipped.
+    /// The registered type for these records. Null if there is none: the records are then skipped.
     const RecordType* type = nullptr;
     /// Whether records of an unknown type are skipped without a message.
     bool skipSilently = false;
@@ -248,15 +248,14 @@ class BodyReader {
     return {};
   }
 
-  /// Creates and reads a record, and makes `destination` point to it if it is a pointer.
+  /// Creates and reads a record. If `destination` is a pointer, makes it point to the record.
   Outcome ReadNewRecord(const StoredType& stored, const ValueType* type, void* destination) {
     ChargeMemoryBudget(stored.type->size);
     const std::shared_ptr<void> record = stored.type->create();
     ReadMembers(stored, record.get());
     if (!type) return {};
     const Outcome wrongType{Outcome::WrongType, stored.type->ShortName()};
-    const bool canPoint = type->kind == Kind::Pointer && stored.type->asRecord;
-    if (!canPoint) return wrongType;
+    if (type->kind != Kind::Pointer || !stored.type->asRecord) return wrongType;
     const bool isStored = type->setPointee(destination, {record, stored.type->asRecord(record.get())});
     return isStored ? Outcome() : wrongType;
   }
@@ -326,7 +325,7 @@ class BodyReader {
     };
     const bool isAdded = mapType.insert(map, readKeyAndValue);
     if (isAdded) return;
-    // The message names the type of the value, even if only the key is wrong.
+    // The message names the type of the value, even if only the key has the wrong type.
     const std::string storedType =
         value.state == Outcome::WrongType ? std::string(value.storedType) : NameOf(mapType.element);
     ReportWrongType({Outcome::WrongType, storedType}, *mapType.element, " in dictionary");

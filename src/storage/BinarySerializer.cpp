@@ -20,7 +20,7 @@ bool BinarySerializer::HasMagic(ByteView file) {
 }
 
 /// Returns the body of a file. A compressed body is decompressed into `decompressed`, which must outlive the
-/// result. Throws CorruptDataError if the file is damaged or has an unknown format.
+/// result. Throws CorruptDataError if the file is corrupt or has an unknown format.
 ByteView BinarySerializer::ReadBody(ByteView file, Bytes& decompressed, std::size_t memoryLimit) {
   // This also checks that the file has at least the header of version 1.
   if (!HasMagic(file)) throw CorruptDataError("unsupported format");
@@ -28,7 +28,7 @@ ByteView BinarySerializer::ReadBody(ByteView file, Bytes& decompressed, std::siz
   if (version == 1) return file.subspan(BinaryFormat::Version1HeaderSize);
   if (version != BinaryFormat::Version)
     throw CorruptDataError("unsupported version " + std::to_string(version));
-  if (file.size() < BinaryFormat::HeaderSize) throw CorruptDataError("data ends early");
+  if (file.size() < BinaryFormat::HeaderSize) throw CorruptDataError("unexpected end of data");
 
   const ByteView body = file.subspan(BinaryFormat::HeaderSize);
   const std::uint8_t compression = file[BinaryFormat::CompressionOffset];

@@ -45,7 +45,7 @@ class BinarySerializer {
     return Serialize(root, {});
   }
 
-  /// Returns no value if the file is damaged or doesn't contain a T. Members whose type in the file doesn't
+  /// Returns no value if the file is corrupt or doesn't contain a T. Members whose type in the file doesn't
   /// match keep their default.
   template <class T>
   std::optional<T> Deserialize(ByteView file, const ReadOptions& options) const {

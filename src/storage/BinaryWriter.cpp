@@ -147,7 +147,7 @@ class BodyWriter {
                         recordType.MembersInFileOrder()};
       storedTypes.push_back(&stored->second);
     }
-    // Collect from all fields before all properties: this order determines that of the string pool.
+    // Collect the strings of all fields before those of the properties: the string pool keeps this order.
     for (const bool isProperty : {false, true}) {
       for (const RecordType::Member& member : recordType.members) {
         if (member.property == isProperty) Collect(*member.type, AddressOf(member, record));

@@ -62,7 +62,7 @@ struct LocalSaveData {
   }
 };
 
-/// Identifies a version of a season's save on the server.
+/// Identifies a version of an episode's save on the server.
 struct SaveNote {
   /// Increases each time the player reaches a new position. Stored as `command_id`, which is the server's
   /// name for it.
@@ -76,14 +76,14 @@ struct SaveNote {
   }
 };
 
-/// "save.notes": for each season, the version of the last save that this device downloaded or uploaded.
+/// "save.notes": for each episode, the version of the last save that this device downloaded or uploaded.
 struct SaveNotes {
   std::string userId;
-  /// The keys are the server's season numbers, as strings.
-  std::map<std::string, SaveNote> seasons;
+  /// The keys are the server's ids of the episodes, as strings.
+  std::map<std::string, SaveNote> episodes;
 
   static constexpr auto Fields() {
-    return Members(Field{"userId", &SaveNotes::userId}, Field{"seasons", &SaveNotes::seasons});
+    return Members(Field{"userId", &SaveNotes::userId}, Field{"seasons", &SaveNotes::episodes});
   }
 };
 

@@ -5,9 +5,8 @@
 namespace Plotvane {
 namespace {
 
-/// Finds the type of a record in a chapter file if its stored name isn't registered. Some types had other
-/// names in older versions, and newer versions may have added commands. Returns null for all other records,
-/// which are skipped.
+/// Returns the type for a stored name that isn't registered: the name from an older version, or a command
+/// that a newer version has added. Returns null for all other names: their records are skipped.
 const RecordType* FindUnregisteredType(const RecordTypes& types, std::string_view storedName) {
   if (storedName == "Plotvane.Player.Storlume.Drama") return types.Find(typeid(Drama::DramaData));
   if (storedName == "Plotvane.Player.Storlume.Drama+Episode")
@@ -20,7 +19,7 @@ const RecordType* FindUnregisteredType(const RecordTypes& types, std::string_vie
 
 }  // namespace
 
-// Decodes a chapter, including files of older versions. Returns nothing if the file is missing or damaged.
+// Decodes a chapter, including files of older versions. Returns nothing if the file is missing or corrupt.
 std::optional<Chapter> DramaLoader::LoadChapter(std::optional<ByteView> file) const {
   if (!file) return std::nullopt;
   const auto findType = [this](std::string_view name) { return FindUnregisteredType(types, name); };

@@ -9,7 +9,7 @@
 namespace Plotvane {
 
 /// Reads chapters and scene layouts, including files of older versions. Skips records of unknown types.
-/// Returns nothing if the file is missing or damaged.
+/// Returns nothing if the file is missing or corrupt.
 class DramaLoader {
  public:
   /// Placeholder for a command of an unknown type. It has no effect, but jumps to its id still work.

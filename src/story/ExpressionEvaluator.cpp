@@ -123,17 +123,17 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
 
 // Evaluates `a == b`, `a != b`, or a condition without these operators. The first operator splits the text.
 bool ExpressionEvaluator::EvaluateComparison(std::string_view text) const {
-  const bool hasEquality = SplitAtOperator(text, "==").has_value();
-  const bool hasInequality = SplitAtOperator(text, "!=").has_value();
-  if (!hasEquality && !hasInequality) return EvaluateArithmeticCondition(text);
+  const std::size_t equality = text.find("=="), inequality = text.find("!=");
+  const auto hasLeftSide = [&](std::size_t position) { return position != text.npos && position > 0; };
+  if (!hasLeftSide(equality) && !hasLeftSide(inequality)) return EvaluateArithmeticCondition(text);
 
-  const std::size_t equalPosition = text.find("=="), unequalPosition = text.find("!=");
-  const bool isInequality = !hasEquality || unequalPosition < equalPosition;
-  const std::size_t position = isInequality ? unequalPosition : equalPosition;
+  // The position of a missing operator is `npos`, the largest number.
+  const bool isEquality = hasLeftSide(equality) && equality < inequality;
+  const std::size_t position = isEquality ? equality : inequality;
   constexpr std::size_t operatorLength = 2;
   const std::string left = EvaluateString(text.substr(0, position));
   const std::string right = EvaluateString(text.substr(position + operatorLength));
-  return isInequality ? !AreEqual(left, right) : AreEqual(left, right);
+  return AreEqual(left, right) == isEquality;
 }
 
 bool ExpressionEvaluator::EvaluateArithmeticCondition(std::string_view condition) const {

@@ -10,7 +10,7 @@
 
 namespace Plotvane {
 
-void RegisterStoryRecords(RecordTypes& types) {
+void RegisterStoryRecordTypes(RecordTypes& types) {
   types.Add<Chapter>("Plotvane.Player.Chapter");
   types.Add<Chapter::CommandState>("Plotvane.Player.Chapter+CommandState");
   types.Add<DramaLoader::MissingCommand>("Plotvane.Player.DramaLoader+MissingCommand");

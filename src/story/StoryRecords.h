@@ -4,8 +4,8 @@
 
 namespace Plotvane {
 
-/// Registers the record types of this folder under the names that files use: chapters with their commands,
-/// stories, scene layouts and saves.
-void RegisterStoryRecords(RecordTypes& types);
+/// Registers the types of chapters and their commands, stories, scene layouts and saves, under the names that
+/// files use.
+void RegisterStoryRecordTypes(RecordTypes& types);
 
 }  // namespace Plotvane

@@ -16,8 +16,8 @@ void LogUnsupported(std::string_view operation, const NativeVideoPlayer::IBacken
             std::string(backend.TypeName()) + ", using fallback");
 }
 
-/// Ends a failed load: calls `onLoad` although there is no first frame, and returns false.
-bool FailLoading(const std::function<void()>& onLoad) {
+/// Calls `onLoad`, which is also called after an error, and returns false.
+bool ReportFailedLoad(const std::function<void()>& onLoad) {
   if (onLoad) onLoad();
   return false;
 }
@@ -29,13 +29,13 @@ NativeVideoPlayer::~NativeVideoPlayer() {
   Release();
 }
 
-/// Loads a local file or a URL. Without a path, there is nothing to load, and `onLoad` isn't called.
+/// Loads a local file or a URL. Also calls `onLoad` after an error, but not if the path is empty.
 bool NativeVideoPlayer::Load(const std::string& path, bool loop, std::function<void()> onLoad) {
   Release();
   isLooping = loop;
   if (path.empty()) return false;
   std::unique_ptr<IBackend> newBackend = OpenBackend(path, loop);
-  if (!newBackend) return FailLoading(onLoad);
+  if (!newBackend) return ReportFailedLoad(onLoad);
   StartLoading(std::move(newBackend), std::move(onLoad));
   return true;
 }
@@ -55,11 +55,12 @@ std::unique_ptr<NativeVideoPlayer::IBackend> NativeVideoPlayer::OpenBackend(cons
   return nullptr;
 }
 
-/// Loads a video from memory. If the backend can't do that, loads a temporary copy on disk.
+/// Loads a video from memory, or from a temporary file if the backend needs one. Also calls `onLoad` after an
+/// error.
 bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()> onLoad) {
   Release();
   isLooping = loop;
-  if (!bytes.data()) return FailLoading(onLoad);
+  if (!bytes.data()) return ReportFailedLoad(onLoad);
   auto newBackend = manager.CreateSelectedBackend();
   if (newBackend->LoadData(bytes, loop)) {
     StartLoading(std::move(newBackend), std::move(onLoad));
@@ -75,7 +76,7 @@ bool NativeVideoPlayer::LoadViaTemporaryFile(ByteView bytes, bool loop, std::fun
   if (const auto file = StoreTemporaryClip(folder, bytes))
     return Load(file->native(), loop, std::move(onLoad));
   Log::Error("NativeVideoPlayer unable to copy a video to " + folder.native());
-  return FailLoading(onLoad);
+  return ReportFailedLoad(onLoad);
 }
 
 /// Takes over a backend that has begun to load a video. `Update` then waits for the first frame.

@@ -21,6 +21,7 @@ bool VlcVideoBackend::LoadLocal(const std::string& path, bool loop) {
   }
   SetCallbacks();
   SetVolume(volume);
+  // libvlc decodes the first frame only during playback. `Update` then pauses the video.
   vlc->play(player);
   return true;
 }

@@ -230,8 +230,8 @@ TEST_F(ApiClientTest, SendsNothingToUntrustedServer) {
 TEST_F(ApiClientTest, FailsForInvalidResponses) {
   const std::pair<const char*, const char*> responses[] = {
       {"C0", ""},
-      {"", "the data ends early within a value"},
-      {"81A6303530303031DFFFFFFFFF", "the data ends early within a value"},
+      {"", "unexpected end of data within a value"},
+      {"81A6303530303031DFFFFFFFFF", "unexpected end of data within a value"},
       {"81A6303530303031A178", "expected a map at byte 8"}};
   for (const auto& [body, reason] : responses) {
     server.InjectFault("api", "body", body);
@@ -250,7 +250,7 @@ TEST_F(ApiClientTest, FailsForInvalidResponses) {
 TEST_F(ApiClientTest, DoesNotRetryPaymentsThatMayHaveBeenProcessed) {
   const auto buy = [](ApiClient& client) { return client.RequestLocalPurchase("glass", 1, 1, 11, 1); };
 
-  // The response is lost, damaged or incomplete.
+  // The response is lost, corrupt or incomplete.
   const std::pair<const char*, const char*> faults[] = {
       {"cut", ""}, {"body", "C1"}, {"body", "80"}, {"http", "502"}, {"status", "5"}};
   int expectedRequests = 0;

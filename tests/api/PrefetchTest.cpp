@@ -13,7 +13,7 @@ struct PrefetchTest : testing::Test {
   Scheduler scheduler;
   Prefetch<std::string> prefetch{scheduler};
   Promise<Response> prefetchResponse;
-  /// Result of `GetResponse`: the text of the response, or the error message.
+  /// Result of `GetResponseOrSend`: the text of the response, or the error message.
   std::optional<std::string> result;
   int sentRequests = 0;
 
@@ -25,11 +25,11 @@ struct PrefetchTest : testing::Test {
     prefetch.Start(subject, Request(prefetchResponse));
     RunFrames();
   }
-  /// Calls `GetResponse` with a request that succeeds with "new".
-  void GetResponse(int subject) {
+  /// Calls `GetResponseOrSend` with a request that succeeds with "new".
+  void GetResponseOrSend(int subject) {
     Promise<Response> response;
     response.Set("new");
-    scheduler.Start(StoreResult(prefetch.GetResponse(subject, Request(response))));
+    scheduler.Start(StoreResult(prefetch.GetResponseOrSend(subject, Request(response))));
     RunFrames();
   }
   void Receive(const Response& response) {
@@ -50,14 +50,14 @@ struct PrefetchTest : testing::Test {
 TEST_F(PrefetchTest, ReturnsPrefetchedResponse) {
   StartPrefetch(Subject);
   Receive("prefetched");
-  GetResponse(Subject);
+  GetResponseOrSend(Subject);
   EXPECT_EQ(result, "prefetched");
   EXPECT_EQ(sentRequests, 1);
 }
 
 TEST_F(PrefetchTest, WaitsForPendingPrefetch) {
   StartPrefetch(Subject);
-  GetResponse(Subject);
+  GetResponseOrSend(Subject);
   EXPECT_FALSE(result);
   Receive("prefetched");
   EXPECT_EQ(result, "prefetched");
@@ -67,14 +67,14 @@ TEST_F(PrefetchTest, WaitsForPendingPrefetch) {
 TEST_F(PrefetchTest, RetriesIfPrefetchHasFailed) {
   StartPrefetch(Subject);
   Receive(Fail("no server"));
-  GetResponse(Subject);
+  GetResponseOrSend(Subject);
   EXPECT_EQ(result, "new");
   EXPECT_EQ(sentRequests, 2);
 }
 
 TEST_F(PrefetchTest, RequestFailsIfPendingPrefetchFails) {
   StartPrefetch(Subject);
-  GetResponse(Subject);
+  GetResponseOrSend(Subject);
   Receive(Fail("no server"));
   EXPECT_EQ(result, "no server");
   EXPECT_EQ(sentRequests, 1);
@@ -82,7 +82,7 @@ TEST_F(PrefetchTest, RequestFailsIfPendingPrefetchFails) {
 
 TEST_F(PrefetchTest, RequestForOtherSeasonWaitsForPendingPrefetch) {
   StartPrefetch(Subject);
-  GetResponse(OtherSubject);
+  GetResponseOrSend(OtherSubject);
   EXPECT_EQ(sentRequests, 1) << "must wait for the prefetch";
   Receive("prefetched");
   EXPECT_EQ(result, "new");

@@ -21,8 +21,8 @@ TEST(BuildInfoTest, AddsBuildToCrashReports) {
   EXPECT_TRUE(valuesFrom(nullptr).empty());
   EXPECT_THAT(valuesFrom(R"({"buildID": "7", "gitCommit": "abc", "date": "today"})"),
               ElementsAre(Pair("buildID", ElementsAre("7")), Pair("gitCommit", ElementsAre("abc"))));
-  for (const char* damaged : {"{", "[]", R"({"buildID": 7})"})
-    EXPECT_THAT(valuesFrom(damaged), ElementsAre(Pair("buildID", ElementsAre("unknown")))) << damaged;
+  for (const char* corrupt : {"{", "[]", R"({"buildID": 7})"})
+    EXPECT_THAT(valuesFrom(corrupt), ElementsAre(Pair("buildID", ElementsAre("unknown")))) << corrupt;
 }
 
 }  // namespace

@@ -11,7 +11,7 @@ namespace {
 
 struct LocalSaveStoreTest : testing::Test {
   LocalSaveStoreTest() {
-    RegisterStoryRecords(types);
+    RegisterStoryRecordTypes(types);
     saves.Load("player", "en");
     saves.GetSaveData() = SaveData{.episodeId = "e", .chapterId = "c"};
     saves.beforeWrite = [this] { writtenPositions += saves.GetSaveData()->commandId.value_or(""); };

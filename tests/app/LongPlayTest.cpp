@@ -113,7 +113,7 @@ class LongPlayTest : public AppTest {
   /// Returns the save that is stored on the current device.
   SaveData LocalSave() {
     RecordTypes types;
-    RegisterStoryRecords(types);
+    RegisterStoryRecordTypes(types);
     const auto bytes = LocalFileStore(device / "data").Read("English/save.data");
     const auto record =
         bytes ? BinarySerializer(types).Deserialize<Data::LocalSaveData>(*bytes) : std::nullopt;

@@ -73,7 +73,7 @@ TEST_F(RefillTimerTest, NewStatusDoesNotCancelRequestInProgress) {
   int tickets = 0;
   timer.requestRefill = [&] { return response.Wait(scheduler); };
   timer.onStatusReceived = [&](const GameServiceRecords::UserStatus& status) { tickets = status.ticket; };
-  // As at a start with due tickets, when the status is applied after the log-in and again with the menus.
+  // If tickets are due at the start, the status is applied twice: after the log-in and with the menus.
   timer.Schedule({.freeTicketTime = UnixNow(clock)});
   timer.Schedule({.freeTicketTime = UnixNow(clock)});
   response.Set(GameServiceRecords::TicketRefill{.refilled = true, .status = {.ticket = 5}});
@@ -98,7 +98,7 @@ TEST_F(RefillTimerTest, RetriesAfterOneMinuteIfRequestFails) {
   EXPECT_EQ(requests, 1);
   AdvanceSeconds(20);
   EXPECT_EQ(requests, 2);
-  // A new status, as when the player returns to the game, ends the wait.
+  // A new status ends the wait, for example when the player returns to the game.
   AdvanceSeconds(20);
   timer.Schedule({.freeTicketTime = UnixNow(clock)});
   AdvanceSeconds(10);

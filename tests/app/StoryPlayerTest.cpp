@@ -7,7 +7,7 @@ namespace {
 
 TEST(StoryPlayerTest, ChapterContinuesIdenticallyFromEverySavePoint) {
   RecordTypes types;
-  RegisterStoryRecords(types);
+  RegisterStoryRecordTypes(types);
   FileSystemResourceProvider files(TEST_DATA "/story");
   const Drama::DramaData drama = LoadDrama(files, types);
   SaveData start{.episodeId = drama.episodes[0].id, .chapterId = drama.episodes[0].chapters[0].id};

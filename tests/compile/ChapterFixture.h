@@ -26,7 +26,7 @@ struct ChapterFixture {
     std::ofstream(chapterFile) << chapterText;
     std::ofstream(sceneFile) << sceneXml;
     RecordTypes types;
-    RegisterStoryRecords(types);
+    RegisterStoryRecordTypes(types);
     RegisterNodeDescriptions(types);
     const Compile::Assets assets(types, SOURCES);
     layout = Compile::ReadLayout(sceneFile, types, assets);

@@ -77,7 +77,7 @@ TEST(ErrorMessagesTest, SuggestsSimilarNames) {
   EXPECT_THAT(CompileWith("-> three"), EndsWith("no part \"three\""));
 }
 
-TEST(ErrorMessagesTest, WarnsAboutTextsThatMustScroll) {
+TEST(ErrorMessagesTest, WarnsAboutTextsThatDoNotFitOnScreen) {
   const auto makeText = [](int lineCount) {
     std::string text = ": Sea.\n  ja ";
     for (int i = 0; i < lineCount; ++i) text += "あいうえおかきくけこさしすせそたちつ";

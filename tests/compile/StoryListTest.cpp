@@ -33,7 +33,7 @@ TEST(StoryListTest, ReportsErrorsWithFileAndLine) {
             "1-2.txt:4: error: variable \"rope\" is never set before this chapter"},
            {"-> end\n\n== no", "> UI.JumpToChapter chapterId=1-2\n\n== no",
             "1-2.txt:4: error: variable \"rope\" is never 1; the story only sets it to 0", "1-1.txt"},
-           // The second chapter isn't blamed for an unknown variable.
+           // The second chapter must not get an error about an unknown variable.
            {"> UI.ChapterEnd", "-> landing", "1-1.txt:2: warning: the end of the chapter", "1-1.txt"},
            {"== cove\n", "== cove\nstage cove\n", "stages.txt:2: error: this stage includes itself",
             "stages.txt"},
@@ -59,7 +59,7 @@ TEST(StoryListTest, DerivesEpisodeIdsFromNumbersInsteadOfOrder) {
   story.Replace("1-2.txt", "if rope", "do rope=1\nif rope");
   EXPECT_EQ(story.Compile(), "");
   RecordTypes types;
-  RegisterStoryRecords(types);
+  RegisterStoryRecordTypes(types);
   const auto drama = BinarySerializer(types).Deserialize<Drama::DramaData>(
       Files::Read(story.published / "en" / "story.dat").value());
   ASSERT_TRUE(drama);

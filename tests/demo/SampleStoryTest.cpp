@@ -143,7 +143,7 @@ class StoryExplorer : public NullUiHost, public Content::IListener {
  public:
   explicit StoryExplorer(const std::string& language)
       : files(fs::path(STORY) / language), store(folder.path), player({files, types, store}, scheduler) {
-    RegisterStoryRecords(types);
+    RegisterStoryRecordTypes(types);
     RegisterNodeDescriptions(types);
     drama = StoryFolder::Read(fs::path(STORY) / language, types).value().drama;
     player.engine.RegisterModule(recorder, false, -200);

@@ -22,7 +22,7 @@ void ChangeSettings(const std::filesystem::path& file) {
 
 }  // namespace
 
-/// Reads and changes damaged settings files.
+/// Reads and changes corrupt settings files.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static const TemporaryFolder folder;
   const auto file = folder.path / "file";

@@ -9,11 +9,11 @@
 
 using namespace Plotvane;
 
-/// Reads damaged files of the application, with and without the container that `LocalFileStore` adds.
+/// Reads corrupt files of the application, with and without the container that `LocalFileStore` adds.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static const RecordTypes types = [] {
     RecordTypes all;
-    RegisterStoryRecords(all);
+    RegisterStoryRecordTypes(all);
     RegisterServiceRecords(all);
     return all;
   }();

@@ -4,7 +4,7 @@
 
 using namespace Plotvane;
 
-/// The Ogg library leaks a few bytes for each damaged file.
+/// The Ogg library leaks a few bytes for each corrupt file.
 extern "C" const char* __lsan_default_suppressions() {
   return "leak:libvorbis\nleak:libsndfile\n";
 }
@@ -15,7 +15,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   const AudioFormat format = AudioClipLoader::DetectFormat(file);
   std::string error;
   AudioClip::Decode(Bytes(data, data + size), format, "", error);
-  const auto clip = AudioClip::Stream(Bytes(data, data + size), format, "", error);
+  const auto clip = AudioClip::CreateStreamed(Bytes(data, data + size), format, "", error);
   if (!clip) return 0;
   const auto reader = clip->Open();
   if (!reader) return 0;

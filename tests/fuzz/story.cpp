@@ -26,7 +26,7 @@ void CheckRoundTrip(const BinarySerializer& serializer, ByteView file) {
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static const RecordTypes types = [] {
     RecordTypes all;
-    RegisterStoryRecords(all);
+    RegisterStoryRecordTypes(all);
     return all;
   }();
   const BinarySerializer serializer(types);

@@ -14,7 +14,7 @@ void LayOut(const Font& font, const MarkedText& marked) {
   for (const float width : {0.0F, 100.0F}) {
     const TextLayout layout = LayOutText(font, marked, {.maxWidth = width});
     for (const TextLayout::Glyph& glyph : layout.glyphs)
-      if (glyph.byte >= marked.plain.size()) std::abort();
+      if (glyph.byteOffset >= marked.plain.size()) std::abort();
   }
 }
 

@@ -3,7 +3,7 @@
 
 using namespace Plotvane;
 
-/// Opens damaged ZIP archives and reads some of the files that they list.
+/// Opens corrupt ZIP archives and reads some of the files that they list.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   // Don't log errors in the archive: that would slow down the test.
   static const Log::Sink previousSink = Log::SetSink([](Log::Level, std::string_view) {});

@@ -101,7 +101,7 @@ TEST_F(AudioClipLoaderTest, PlaysMusicFromMemoryUntilRelease) {
   streamed.Release();
 }
 
-TEST_F(AudioClipLoaderTest, ReloadsDamagedCachedFile) {
+TEST_F(AudioClipLoaderTest, ReloadsCorruptCachedFile) {
   CachingProvider provider;
   provider.cachePath = folder.path / "cached";
   provider.originalFile = Files::Read(folder.path / "song.wav").value();
@@ -109,8 +109,8 @@ TEST_F(AudioClipLoaderTest, ReloadsDamagedCachedFile) {
   AudioResource streamed(media);
   AudioClipLoader inMemory(media);
   for (AudioClipLoader* const loader : {static_cast<AudioClipLoader*>(&streamed), &inMemory}) {
-    const ByteView damagedFile = ByteView(provider.originalFile).first(20);
-    ASSERT_FALSE(Files::Write(provider.cachePath, damagedFile));
+    const ByteView corruptFile = ByteView(provider.originalFile).first(20);
+    ASSERT_FALSE(Files::Write(provider.cachePath, corruptFile));
     Load(*loader, "song.wav");
     ASSERT_TRUE(loader->value);
     EXPECT_FLOAT_EQ(loader->value->LengthInSeconds(), 0.5f);

@@ -150,16 +150,16 @@ TEST(ImageReaders, SkipLargestMipLevelsOfDdsFilesOnRequest) {
 }
 
 /// Overwrites 1 to 4 random bytes, mostly in the header with its sizes and offsets.
-Bytes DamageRandomBytes(Bytes file, int round, std::mt19937& random) {
+Bytes CorruptRandomBytes(Bytes file, int round, std::mt19937& random) {
   constexpr std::size_t HeaderBytes = 140;
-  const bool damagesHeader = round % 2 == 0;
-  const std::size_t range = damagesHeader ? std::min(file.size(), HeaderBytes) : file.size();
+  const bool corruptsHeader = round % 2 == 0;
+  const std::size_t range = corruptsHeader ? std::min(file.size(), HeaderBytes) : file.size();
   for (int i = 0; i <= round % 4; ++i)
     file[random() % range] = static_cast<std::uint8_t>(round % 3 == 0 ? 0xFF : random());
   return file;
 }
 
-TEST(ImageReaders, RejectDamagedFiles) {
+TEST(ImageReaders, RejectCorruptFiles) {
   std::vector<std::pair<std::string, Bytes>> samples{{"ktx", CreateKtx(GlRgb, 3, RgbPixels)}};
   for (const auto& path : SampleFiles()) samples.emplace_back(path, ReadFile(path));
   std::mt19937 random(1);
@@ -171,8 +171,8 @@ TEST(ImageReaders, RejectDamagedFiles) {
       EXPECT_FALSE(image && size < file.size() / 2) << name << " truncated to " << size << " bytes";
     }
     for (int round = 0; round < 400; ++round) {
-      const auto image = TextureLoader::Decode(DamageRandomBytes(file, round, random));
-      EXPECT_TRUE(!image || IsComplete(*image)) << name << " with random damage";
+      const auto image = TextureLoader::Decode(CorruptRandomBytes(file, round, random));
+      EXPECT_TRUE(!image || IsComplete(*image)) << name << " with random errors";
     }
   }
 }

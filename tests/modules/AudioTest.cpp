@@ -52,7 +52,7 @@ class AudioTest : public testing::Test {
     WriteTone("other.wav", OtherSong, 0.7);
     WriteTone("bell.wav", Bell, 0.25);
     WriteTone("voice.wav", Voice, 0.5);
-    std::ofstream(folder.path / "damaged.ogg") << "OggS, but nothing more of it";
+    std::ofstream(folder.path / "corrupt.ogg") << "OggS, but nothing more of it";
     engine.RegisterModule(std::make_shared<General>(engine));
     engine.RegisterModule(audio);
   }
@@ -165,7 +165,7 @@ TEST_F(AudioTest, PlaysAndFadesSoundsOnTime) {
   StartStory({{MakeCommand<PlayBGM>(0, "song.ogg"), MakeCommand<PlayAmbient>(0, "wind.wav", 2),
                MakeCommand<PlaySFX>(1, "bell.wav"), MakeCommand<PlayVoice>(2, "voice.wav"), jump},
               {MakeCommand<PlayBGM>(0, "song.ogg", 1), MakeCommand<PlayBGM>(1, "other.wav", 2),
-               MakeCommand<PlaySFX>(2, "missing.wav"), MakeCommand<PlayVoice>(2, "damaged.ogg"),
+               MakeCommand<PlaySFX>(2, "missing.wav"), MakeCommand<PlayVoice>(2, "corrupt.ogg"),
                MakeCommand<PlayBGM>(4, "missing.ogg", 2)}});
   Play(9);
   recorder.Save(testing::TempDir() + "chapter.wav");
@@ -200,7 +200,7 @@ TEST_F(AudioTest, PlaysAndFadesSoundsOnTime) {
 
   ExpectNoClicks();
   EXPECT_THAT(log.messages, testing::UnorderedElementsAre(HasSubstr("missing.wav"), HasSubstr("missing.ogg"),
-                                                          HasSubstr("damaged.ogg")));
+                                                          HasSubstr("corrupt.ogg")));
 }
 
 TEST_F(AudioTest, JumpStartsOnlyLoopingSoundsOfSkippedCommands) {

@@ -100,7 +100,7 @@ TEST_F(QuickTimeTest, IgnoresPressesOutsideScreenAndCountsOnePerFrame) {
   EXPECT_TRUE(engine.IsPlaying());
 }
 
-TEST_F(QuickTimeTest, ContinuesAfterPauseIfQuickTimeGameEndedDuringIt) {
+TEST_F(QuickTimeTest, ContinuesStoryAfterPauseIfGameEndsWhilePaused) {
   engine.RegisterModule(std::make_shared<General>(engine));
   for (const bool isPaused : {false, true}) {
     SCOPED_TRACE(isPaused ? "paused" : "not paused");
@@ -134,19 +134,19 @@ TEST_F(QuickTimeTest, RhythmGameRequiresWellTimedPresses) {
   rhythm->markX = 150;
   rhythm->frames = {"a.png", "b.png", "c.png"};
   rhythm->framePassColor.r = 0;
-  // Distance from the mark to the first picture frame that has neither passed nor failed.
+  // Distance from the mark to the first picture that has neither passed nor failed.
   const auto nextDistance = [&] {
-    for (const RhythmGame::PictureFrame& frame : CurrentGame<RhythmGame>().frames) {
-      if (frame.outcome == Outcome::Pending) return frame.x - rhythm->markX;
+    for (const RhythmGame::Picture& picture : CurrentGame<RhythmGame>().pictures) {
+      if (picture.outcome == Outcome::Pending) return picture.x - rhythm->markX;
     }
     return 1000.f;
   };
 
   StartGame(rhythm);
-  while (CurrentGame<RhythmGame>().frames[1].outcome == Outcome::Pending) PlayFrame(nextDistance() < 20);
+  while (CurrentGame<RhythmGame>().pictures[1].outcome == Outcome::Pending) PlayFrame(nextDistance() < 20);
   const RhythmGame& game = CurrentGame<RhythmGame>();
-  EXPECT_EQ(game.ColorOf(game.frames[0]).r, 0) << "a passed frame must have the color for that";
-  EXPECT_EQ(PlayGame([] { return false; }), "won") << "two of three frames have passed";
+  EXPECT_EQ(game.ColorOf(game.pictures[0]).r, 0) << "a passed picture must have the color for that";
+  EXPECT_EQ(PlayGame([] { return false; }), "won") << "two of three pictures have passed";
 
   StartGame(rhythm);
   EXPECT_EQ(PlayGame([] { return false; }), "lost") << "no press at all";
@@ -157,7 +157,7 @@ TEST_F(QuickTimeTest, RhythmGameRequiresWellTimedPresses) {
       << "presses that come too early";
 
   StartGame(std::make_shared<Rythm>());
-  EXPECT_EQ(PlayGame([] { return false; }), "won") << "a game without frames can't be lost";
+  EXPECT_EQ(PlayGame([] { return false; }), "won") << "a game without pictures can't be lost";
 }
 
 }  // namespace

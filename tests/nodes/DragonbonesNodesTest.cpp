@@ -18,7 +18,7 @@ constexpr Pixel Black{0, 0, 0}, Red{255, 0, 0}, Green{0, 255, 0}, Blue{0, 0, 255
     Clear{0, 0, 0, 0};
 
 /// A character with a body of 20 x 20 above the origin, and an arm that points upwards from (30, 20) with a
-/// hand at its end. The bone of the arm is rotated by 90 degrees counter-clockwise.
+/// hand at its end. The bone of the arm is rotated by 90 degrees counterclockwise.
 const std::string Hero = R"({"version": "5.5", "frameRate": 10, "armature": [{
   "name": "hero",
   "bone": [{"name": "root"},
@@ -241,7 +241,7 @@ TEST_F(DragonbonesNodesTest, RestartsNestedArmatureWhenItsDisplayIsSelectedAgain
   ExpectPixels({{78, 50, Yellow}});
 }
 
-TEST_F(DragonbonesNodesTest, ReadsFilesOnceAndLogsDamagedOnes) {
+TEST_F(DragonbonesNodesTest, ReadsFilesOnceAndLogsCorruptOnes) {
   files.contents["broken_ske.json"] = FileOf("[1, 2]");
   Show({Character([](auto&) {}), Describe<DragonbonesNode::Description>("broken", [](auto& broken) {
           broken.path = "broken_ske.json", broken.layer = "near";

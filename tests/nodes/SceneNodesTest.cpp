@@ -147,7 +147,7 @@ TEST_F(SceneNodesTest, HidesSceneWhileEngineIsPaused) {
 }
 
 TEST_F(SceneNodesTest, ShowsValidNodesDespiteInvalidOnes) {
-  files.contents["damaged.png"] = Bytes(100, 7);
+  files.contents["corrupt.png"] = Bytes(100, 7);
   const auto image = [&](const std::string& path) {
     return Describe<ImageNode::Description>(
         path, [&](auto& node) { node.path = path, node.layer = "near", node.w = node.h = 200; });
@@ -155,7 +155,7 @@ TEST_F(SceneNodesTest, ShowsValidNodesDespiteInvalidOnes) {
   layout.descriptions = {Describe<TransformNode::Description>("all", [&](auto& all) {
     all.children = {
         image("missing.png"),
-        image("damaged.png"),
+        image("corrupt.png"),
         Box("nowhere", "no such layer", {0, 0, 200, 100}),
         Describe<TextNode::Description>("tiny", [](auto& tiny) { tiny.text = "!", tiny.fontSize = 0; }),
         Describe<TextNode::Description>(

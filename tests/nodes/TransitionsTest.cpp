@@ -142,7 +142,7 @@ TEST_F(TransitionsTest, ObjectLooksUnchangedWhenTransitionStarts) {
 TEST_F(TransitionsTest, WipesAndSlidesRevealObjectFromTheirDirection) {
   struct Case {
     Type type;
-    /// Half way through the transition, the object (60 x 40 at (100, 30)) covers the first position, but not
+    /// Halfway through the transition, the object (60 x 40 at (100, 30)) covers the first position, but not
     /// the second.
     Vec2 covered, uncovered;
   };

@@ -157,7 +157,7 @@ TEST_F(VideoNodeTest, VideoCommandScalesVideoToSceneHeight) {
   EXPECT_THAT(ScreenPixel(155, 95), IsColor(Gray));
 }
 
-TEST_F(VideoNodeTest, LogsDamagedVideoOnce) {
+TEST_F(VideoNodeTest, LogsCorruptVideoOnce) {
   LogRecorder log;
   story.files.contents["clip.mp4"] = Bytes(1000, 7);
   DescribeVideo("clip", [](auto& video) {
@@ -171,7 +171,7 @@ TEST_F(VideoNodeTest, LogsDamagedVideoOnce) {
   EXPECT_EQ(log.problems.size(), 1);
 }
 
-TEST_F(VideoNodeTest, ReloadsDamagedFile) {
+TEST_F(VideoNodeTest, ReloadsCorruptFile) {
   AddFile("clip.mp4", TwoColorClip(64, 64, 1, 0.5));
   story.files.intact["clip.mp4"] = std::exchange(story.files.contents["clip.mp4"], Bytes(1000, 7));
   DescribeVideo("clip", [](auto& video) {

@@ -80,8 +80,7 @@ TEST(Records, AcceptUnknownAndMissingMembers) {
   EXPECT_EQ(Read<Wallet>("DF00000003 A4'ruby' 07 " + unknown + "D904'ruby' 08"), (Wallet{.ruby = 8}));
   EXPECT_EQ(Read<Wallet>("90"), Wallet{});
   EXPECT_EQ(Read<Wallet>("82 C0 91 05 A4'Ruby' 05"), Wallet{});
-  // Additional elements are ignored. Missing ones are without a value, although a new request has its
-  // commands.
+  // Additional elements are ignored. Missing commands have no value, unlike those of a new request.
   EXPECT_EQ(Read<ExchangeRequest>("93 C0 81 A2'id' A1'9' 91 07"), (ExchangeRequest{.exchangeCommand = {}}));
   EXPECT_EQ(Read<ExchangeRequest>("90"), (ExchangeRequest{.exchangeCommand = {}, .userStatusCommand = {}}));
   // Most commands ignore the received code. Those that are sent with a save store it in a member.
@@ -91,7 +90,7 @@ TEST(Records, AcceptUnknownAndMissingMembers) {
   EXPECT_EQ(Read<DramaNickname>("81 A8'nickname' A3 61 FF 62"), (DramaNickname{.nickname = "a\uFFFDb"}));
 }
 
-TEST(Records, RejectDamagedData) {
+TEST(Records, RejectCorruptData) {
   std::string nestedArrays;
   for (int i = 0; i < 200000; ++i) nestedArrays += "91";
   const std::string rejected[] = {

@@ -68,12 +68,12 @@ TEST_F(ZipResourceProviderTest, RejectsFilesThatWouldExhaustMemory) {
   EXPECT_THAT(log.messages, ElementsAre(StartsWith("zeros is too large")));
 }
 
-TEST_F(ZipResourceProviderTest, RejectsOnlyDamagedFiles) {
+TEST_F(ZipResourceProviderTest, RejectsOnlyCorruptFiles) {
   Bytes archive = Files::Read(CreateArchive({{"a", "picture"}, {"b", "sound"}}, ZIP_CM_STORE)).value();
   archive[AsText(archive).find("picture")] ^= 1;
-  ZipResourceProvider damaged(archive);
-  EXPECT_EQ(Load(damaged, "a"), std::nullopt);
-  EXPECT_EQ(Load(damaged, "b"), "sound");
+  ZipResourceProvider corrupt(archive);
+  EXPECT_EQ(Load(corrupt, "a"), std::nullopt);
+  EXPECT_EQ(Load(corrupt, "b"), "sound");
   EXPECT_THAT(log.messages, IsEmpty());
 }
 

@@ -21,18 +21,19 @@ TEST(SceneCamera, FitsDesignHeightIntoView) {
 TEST(SceneCamera, MovesAndZoomsLayersByTheirParallaxFactor) {
   constexpr float WorldUnitsPerDesignUnit = 0.01F;
   struct Case {
-    float influence;
-    /// Where the middle of the layer's left edge is shown, in design units. Without the camera: (0, 500).
+    float parallaxFactor;
+    /// Position of the middle of the layer's left edge in the view, in design units. Without the camera, it
+    /// is (0, 500).
     Vec2 leftEdge;
     float scale;
   };
-  // With an influence of 1, the camera moves the layer by (-700, -500): 2 * 100 to the left, and half of the
-  // additional size to the left and down.
-  for (const auto& [influence, leftEdge, scale] :
+  // With a parallax factor of 1, the camera moves the layer by (-700, -500): 2 * 100 to the left, and half of
+  // the additional size to the left and down.
+  for (const auto& [parallaxFactor, leftEdge, scale] :
        {Case{1, {-700, 500}, 2}, Case{0, {0, 500}, 1}, Case{0.5F, {-350, 500}, 1.5F}, Case{2, {-1400, 0}, 2},
         Case{-1, {700, 1000}, 1}}) {
-    SCOPED_TRACE(influence);
-    SceneCamera camera(1000, 1000, {{"layer", influence}});
+    SCOPED_TRACE(parallaxFactor);
+    SceneCamera camera(1000, 1000, {{"layer", parallaxFactor}});
     camera.SetPlacement({.x = 100, .y = 0, .scale = 2});
     const Affine toWorld = camera.LayerToWorld(camera.Layers()[0]);
     ExpectNear(toWorld.Apply({0, 500}), (leftEdge - Vec2{500, 500}) * WorldUnitsPerDesignUnit);

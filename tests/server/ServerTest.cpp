@@ -36,7 +36,7 @@ struct GameTest : testing::Test {
   }
 };
 
-TEST_F(GameTest, RollsBackChangesThatCannotBeSavedAndReadsBackupOfDamagedFile) {
+TEST_F(GameTest, RollsBackChangesThatCannotBeSavedAndReadsBackupOfCorruptFile) {
   auto game = CreateGame();
   Account* account = game->SignIn("mia", "secret");
   ASSERT_TRUE(account);
@@ -61,14 +61,14 @@ TEST_F(GameTest, RollsBackChangesThatCannotBeSavedAndReadsBackupOfDamagedFile) {
   EXPECT_EQ(account->status.ruby, rubiesAfterPurchase) << "the backup must include the last purchase";
 }
 
-TEST_F(GameTest, FailsInsteadOfOverwritingDamagedAccounts) {
+TEST_F(GameTest, FailsInsteadOfOverwritingCorruptAccounts) {
   CreateGame()->SignIn("mia", "secret");
   for (const fs::path& file : {accountsFile, LocalFileStore::BackupOf(accountsFile)}) {
     Bytes bytes = Files::Read(file).value();
     for (const std::uint8_t firstByte : {0x00, 0x90, 0xC0}) {
       bytes[0] = firstByte;
       ASSERT_FALSE(Files::Write(file, bytes));
-      // While only the main file is damaged, the server reads the backup.
+      // While only the main file is corrupt, the server reads the backup.
       if (file == accountsFile) continue;
       EXPECT_THROW(CreateGame(), std::runtime_error) << "first byte " << int(firstByte);
     }

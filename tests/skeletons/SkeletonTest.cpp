@@ -23,8 +23,8 @@ Vec2 PositionOf(const Skeleton& skeleton, int bone, Vec2 point = {}) {
 }
 
 TEST(Skeleton, ChildBonesFollowTheirParent) {
-  const Skeleton skeleton(MakeModel({.bones = {{.name = "root", .setup = {10, 20, 90}},
-                                               {.name = "arm", .parent = 0, .setup = {30, 0, -30, 2}}}}));
+  const Skeleton skeleton(MakeModel({.bones = {{.name = "root", .setupPose = {10, 20, 90}},
+                                               {.name = "arm", .parent = 0, .setupPose = {30, 0, -30, 2}}}}));
   EXPECT_THAT(PositionOf(skeleton, 1), IsAt(10, 50));
   EXPECT_THAT(PositionOf(skeleton, 1, {5, 0}), IsAt(15, 58.66F));
   EXPECT_THAT(PositionOf(skeleton, 1, {0, 1}), IsAt(10 - 0.866F, 50.5F));
@@ -36,39 +36,39 @@ TEST(Skeleton, InheritModeControlsInheritedTransform) {
   const BonePose mirrored{.rotation = 90, .scaleX = 2, .scaleY = -1};
   const struct {
     BonePose parent;
-    Inherit inherit;
+    InheritMode inheritMode;
     Vec2 axisX, axisY;
   } cases[] = {
-      {straight, Inherit::All, {0, 2}, {-1, 0}},
-      {straight, Inherit::Nothing, {1, 0}, {0, 1}},
-      {straight, Inherit::NoRotation, {1, 0}, {0, 2}},
-      {straight, Inherit::NoScale, {0, 1}, {-1, 0}},
-      {mirrored, Inherit::All, {0, 2}, {1, 0}},
-      {mirrored, Inherit::NoRotation, {1, 0}, {0, 2}},
-      {mirrored, Inherit::NoScale, {0, 1}, {1, 0}},
-      {mirrored, Inherit::NoScaleOrReflection, {0, 1}, {-1, 0}},
+      {straight, InheritMode::All, {0, 2}, {-1, 0}},
+      {straight, InheritMode::Nothing, {1, 0}, {0, 1}},
+      {straight, InheritMode::NoRotation, {1, 0}, {0, 2}},
+      {straight, InheritMode::NoScale, {0, 1}, {-1, 0}},
+      {mirrored, InheritMode::All, {0, 2}, {1, 0}},
+      {mirrored, InheritMode::NoRotation, {1, 0}, {0, 2}},
+      {mirrored, InheritMode::NoScale, {0, 1}, {1, 0}},
+      {mirrored, InheritMode::NoScaleOrReflection, {0, 1}, {-1, 0}},
   };
-  for (const auto& [parent, inherit, axisX, axisY] : cases) {
-    const Skeleton skeleton(
-        MakeModel({.bones = {{.name = "parent", .setup = parent},
-                             {.name = "child", .parent = 0, .inherit = inherit, .setup = {10, 0}}}}));
+  for (const auto& [parent, inheritMode, axisX, axisY] : cases) {
+    const Skeleton skeleton(MakeModel(
+        {.bones = {{.name = "parent", .setupPose = parent},
+                   {.name = "child", .parent = 0, .inheritMode = inheritMode, .setupPose = {10, 0}}}}));
     EXPECT_THAT(PositionOf(skeleton, 1), IsAt(0, 20)) << "every mode inherits the position";
     const Affine& transform = skeleton.BoneToSkeleton(1);
-    EXPECT_THAT(AxisX(transform), IsAt(axisX.x, axisX.y)) << "inherit mode " << static_cast<int>(inherit);
-    EXPECT_THAT(AxisY(transform), IsAt(axisY.x, axisY.y)) << "inherit mode " << static_cast<int>(inherit);
+    EXPECT_THAT(AxisX(transform), IsAt(axisX.x, axisX.y)) << "inherit mode " << static_cast<int>(inheritMode);
+    EXPECT_THAT(AxisY(transform), IsAt(axisY.x, axisY.y)) << "inherit mode " << static_cast<int>(inheritMode);
   }
 }
 
 TEST(Skeleton, DecomposeIsInverseOfCompose) {
   const Affine parent{0.5F, 1.2F, 0.8F, -0.4F, 7, -3};
   const BonePose pose{4, 5, 70, -1.5F, 0.5F, 0, 12};
-  for (const Inherit inherit : {Inherit::All, Inherit::Nothing, Inherit::NoRotation, Inherit::NoScale,
-                                Inherit::NoScaleOrReflection}) {
-    const Bone bone{.inherit = inherit};
+  for (const InheritMode inheritMode : {InheritMode::All, InheritMode::Nothing, InheritMode::NoRotation,
+                                        InheritMode::NoScale, InheritMode::NoScaleOrReflection}) {
+    const Bone bone{.inheritMode = inheritMode};
     const BonePose restored = ComputePose(bone, parent, ComputeTransform(bone, parent, pose), pose);
     EXPECT_THAT((Vec2{restored.x, restored.y}), IsAt(pose.x, pose.y));
     EXPECT_NEAR(WrapDegrees(restored.rotation - pose.rotation), 0, 0.01)
-        << "inherit mode " << static_cast<int>(inherit);
+        << "inherit mode " << static_cast<int>(inheritMode);
     EXPECT_THAT((Vec2{restored.scaleX, restored.scaleY}), IsAt(pose.scaleX, pose.scaleY));
     EXPECT_NEAR(restored.shearY, pose.shearY, 0.01);
   }
@@ -79,14 +79,14 @@ constexpr int Forearm = 1, Hand = 2;
 
 /// An upper arm of length 30 and a forearm of length 40.
 Skeleton MakeArm(Vec2 target, const ConstraintPose& constraint, const BonePose& upperArm = {}) {
-  return Skeleton(MakeModel({.bones = {{.name = "upper arm", .length = 30, .setup = upperArm},
-                                       {.name = "forearm", .parent = 0, .length = 40, .setup = {30}},
-                                       {.name = "hand", .parent = Forearm, .setup = {40}},
-                                       {.name = "target", .setup = {target.x, target.y}}},
+  return Skeleton(MakeModel({.bones = {{.name = "upper arm", .length = 30, .setupPose = upperArm},
+                                       {.name = "forearm", .parent = 0, .length = 40, .setupPose = {30}},
+                                       {.name = "hand", .parent = Forearm, .setupPose = {40}},
+                                       {.name = "target", .setupPose = {target.x, target.y}}},
                              .constraints = {{.name = "reach",
                                               .bones = {0, Forearm},
                                               .target = 3,
-                                              .setup = constraint,
+                                              .setupPose = constraint,
                                               .kind = IkConstraint{}}}}));
 }
 
@@ -116,12 +116,14 @@ TEST(IkConstraint, TwoBonesExtendTowardsDistantTargetAndStretchIfAllowed) {
 TEST(IkConstraint, OneBonePointsToTargetAndStretchesIfAllowed) {
   constexpr int Eye = 1;
   const auto endOfEye = [](float targetX, const ConstraintPose& constraint) {
-    const Skeleton skeleton(MakeModel(
-        {.bones = {{.name = "body", .setup = {0, 10, 90}},
-                   {.name = "eye", .parent = 0, .length = 20},
-                   {.name = "target", .setup = {targetX, 10}}},
-         .constraints = {
-             {.name = "look", .bones = {Eye}, .target = 2, .setup = constraint, .kind = IkConstraint{}}}}));
+    const Skeleton skeleton(MakeModel({.bones = {{.name = "body", .setupPose = {0, 10, 90}},
+                                                 {.name = "eye", .parent = 0, .length = 20},
+                                                 {.name = "target", .setupPose = {targetX, 10}}},
+                                       .constraints = {{.name = "look",
+                                                        .bones = {Eye},
+                                                        .target = 2,
+                                                        .setupPose = constraint,
+                                                        .kind = IkConstraint{}}}}));
     return PositionOf(skeleton, Eye, {20, 0});
   };
   EXPECT_THAT(endOfEye(50, {}), IsAt(20, 10));
@@ -132,13 +134,13 @@ TEST(IkConstraint, OneBonePointsToTargetAndStretchesIfAllowed) {
 
 TEST(TransformConstraint, CopiesTransformOfTarget) {
   constexpr int Follower = 1, Tip = 2;
-  const auto makeSkeleton = [](const TransformConstraint& kind, const ConstraintPose& setup) {
-    return Skeleton(
-        MakeModel({.bones = {{.name = "target", .setup = {100, 0, 90, 3}},
-                             {.name = "follower", .setup = {0, 50, 30}},
-                             {.name = "tip", .parent = Follower, .setup = {10}}},
-                   .constraints = {
-                       {.name = "follow", .bones = {Follower}, .target = 0, .setup = setup, .kind = kind}}}));
+  const auto makeSkeleton = [](const TransformConstraint& kind, const ConstraintPose& setupPose) {
+    return Skeleton(MakeModel(
+        {.bones = {{.name = "target", .setupPose = {100, 0, 90, 3}},
+                   {.name = "follower", .setupPose = {0, 50, 30}},
+                   {.name = "tip", .parent = Follower, .setupPose = {10}}},
+         .constraints = {
+             {.name = "follow", .bones = {Follower}, .target = 0, .setupPose = setupPose, .kind = kind}}}));
   };
   const Skeleton copied = makeSkeleton({.offset = {.x = 10, .scaleX = 0, .scaleY = 0}}, {});
   EXPECT_THAT(PositionOf(copied, Follower), IsAt(100, 30));
@@ -163,16 +165,19 @@ AttachmentPtr MakeStraightPath() {
 
 TEST(PathConstraint, AlignsBonesAlongPath) {
   constexpr int First = 1, Second = 2;
-  const auto makeSkeleton = [](const PathConstraint& kind, const ConstraintPose& setup) {
-    return Skeleton(MakeModel(
-        {.bones = {{.name = "root"},
-                   {.name = "first", .length = 30},
-                   {.name = "second", .parent = First, .length = 30}},
-         .slots = {{.name = "rail", .attachments = {"path"}, .setupAttachment = 0}},
-         .skins = {{.name = "default",
-                    .entries = {{.slot = 0, .nameIndex = 0, .attachment = MakeStraightPath()}}}},
-         .constraints = {
-             {.name = "align", .bones = {First, Second}, .target = 0, .setup = setup, .kind = kind}}}));
+  const auto makeSkeleton = [](const PathConstraint& kind, const ConstraintPose& setupPose) {
+    return Skeleton(
+        MakeModel({.bones = {{.name = "root"},
+                             {.name = "first", .length = 30},
+                             {.name = "second", .parent = First, .length = 30}},
+                   .slots = {{.name = "rail", .attachments = {"path"}, .setupAttachment = 0}},
+                   .skins = {{.name = "default",
+                              .entries = {{.slot = 0, .nameIndex = 0, .attachment = MakeStraightPath()}}}},
+                   .constraints = {{.name = "align",
+                                    .bones = {First, Second},
+                                    .target = 0,
+                                    .setupPose = setupPose,
+                                    .kind = kind}}}));
   };
   const Skeleton atStart = makeSkeleton({}, {});
   EXPECT_THAT(PositionOf(atStart, First), IsAt(20, 0));

@@ -20,7 +20,7 @@ using Compression = BinarySerializer::Compression;
 constexpr BinarySerializer::WriteOptions Uncompressed{.compression = Compression::None};
 
 struct BinarySerializerTest : testing::Test {
-  BinarySerializerTest() { RegisterStoryRecords(types); }
+  BinarySerializerTest() { RegisterStoryRecordTypes(types); }
 
   /// Deserializes a file. Afterwards, `messages` contains the errors of this call.
   template <class T>
@@ -403,7 +403,7 @@ TEST_F(BinarySerializerTest, RejectsUnsupportedFormatsAndUnexpectedTypes) {
   const std::pair<Bytes, const char*> cases[] = {
       {{}, "unsupported format"},
       {{'T', 'B', 'S', 'D', 2, 0, 0}, "unsupported format"},
-      {{'T', 'B', 'S', 'D', 2, 0, 0, 0}, "data ends early"},
+      {{'T', 'B', 'S', 'D', 2, 0, 0, 0}, "unexpected end of data"},
       {{'T', 'B', 'S', 'E', 2, 0, 0, 0, 0}, "unsupported format"},
       {{'T', 'B', 'S', 'D', 0, 0, 0, 0}, "unsupported version 0"},
       {{'T', 'B', 'S', 'D', 3, 0, 0, 0}, "unsupported version 3"},
@@ -448,11 +448,11 @@ TEST_F(BinarySerializerTest, LimitsMemoryAndNestingOfMaliciousFiles) {
     EXPECT_THAT(messages, ElementsAre(message));
   };
   const auto withoutTypesAndPool = [] { return FileBuilder().RawUint32(0).RawUint32(0); };
-  expectFailure(withoutTypesAndPool().BeginList(2'000'000'000).Build(), "data ends early");
+  expectFailure(withoutTypesAndPool().BeginList(2'000'000'000).Build(), "unexpected end of data");
   expectFailure(withoutTypesAndPool().BeginList(0xFFFFFFFF).Build(),
                 "Unable to instantiate array of type Episode");
   expectFailure(FileBuilder().RawUint32(0).RawUint32(0xFFFFFFFF).Build(), "negative number of pooled texts");
-  expectFailure(FileBuilder().RawUint32(0).RawUint32(2'000'000'000).Build(), "data ends early");
+  expectFailure(FileBuilder().RawUint32(0).RawUint32(2'000'000'000).Build(), "unexpected end of data");
   expectFailure(
       FileBuilder().RawUint32(0).RawUint32(1).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0x7F).Build(),
       "impossible text length");

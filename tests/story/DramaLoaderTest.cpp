@@ -9,7 +9,7 @@ namespace Plotvane {
 namespace {
 
 struct DramaLoaderTest : testing::Test {
-  DramaLoaderTest() { RegisterStoryRecords(types); }
+  DramaLoaderTest() { RegisterStoryRecordTypes(types); }
 
   RecordTypes types;
   DramaLoader loader{types};

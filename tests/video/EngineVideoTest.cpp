@@ -75,8 +75,8 @@ TEST_F(EngineVideoTest, PlaysFromFileMemoryAndUrl) {
   expectPlays(player.Load(CreateClip("clip.webm", "-c:v libvpx -b:v 1M"), false, CountLoads()));
   EXPECT_EQ(CachedFiles().size(), 2) << "a file without the extension .mp4 is copied";
 
-  // A damaged copy is replaced.
-  ASSERT_FALSE(Files::Write(dependencies.cacheFolder / (Md5Hex(bytes) + ".mp4"), AsBytes("damaged")));
+  // A corrupt copy is replaced.
+  ASSERT_FALSE(Files::Write(dependencies.cacheFolder / (Md5Hex(bytes) + ".mp4"), AsBytes("corrupt")));
   expectPlays(player.LoadData(bytes, false, CountLoads()));
   EXPECT_THAT(log.problems, IsEmpty());
 }
@@ -114,7 +114,7 @@ TEST_F(EngineVideoTest, CallsLoadCallbackOnceIfLoadingFails) {
   EXPECT_FALSE(player.IsLoaded());
   EXPECT_THAT(log.problems, IsEmpty());
 
-  // The backend notices damaged data only after `LoadData` has returned true.
+  // The backend notices corrupt data only after `LoadData` has returned true.
   loadCount = 0;
   EXPECT_TRUE(player.LoadData(AsBytes("This is no clip."), true, CountLoads()));
   player.Play();

@@ -14,7 +14,7 @@ struct StoryFolder {
   /// Price in rubies of each premium option, by purchase id.
   std::map<std::string, int> prices;
 
-  /// Returns no value if "drama.dat" is missing, damaged or without episodes.
+  /// Returns no value if "drama.dat" is missing, corrupt or without episodes.
   static std::optional<StoryFolder> Read(const std::filesystem::path& folder,
                                          const Plotvane::RecordTypes& types);
 };

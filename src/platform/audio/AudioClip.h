@@ -20,7 +20,7 @@ class AudioReader {
   virtual ~AudioReader() = default;
 
   /// Writes up to `frames` interleaved frames to `samples` and returns how many were written: 0 at the end of
-  /// the clip or if the rest of its data is damaged.
+  /// the clip or if the rest of its data is corrupt.
   virtual std::size_t Read(float* samples, std::size_t frames) = 0;
 
   /// Returns false if the clip has no such frame or doesn't support seeking.
@@ -38,10 +38,10 @@ class AudioClip {
 
   /// Creates a clip that is decoded during playback, from the bytes of an encoded file. Returns null and sets
   /// `error` if the file can't be decoded.
-  static Pointer Stream(Bytes bytes, AudioFormat format, std::string name, std::string& error);
+  static Pointer CreateStreamed(Bytes bytes, AudioFormat format, std::string name, std::string& error);
 
-  /// Decodes the whole file at once, unless it is very long: then it's decoded during playback. Returns null
-  /// and sets `error` if the file can't be decoded.
+  /// Decodes the whole file at once. Very long files are decoded during playback instead. Returns null and
+  /// sets `error` if the file can't be decoded.
   static Pointer Decode(Bytes bytes, AudioFormat format, std::string name, std::string& error);
 
   /// Creates a clip from interleaved samples.

@@ -74,7 +74,7 @@ class AudioSource {
 
   /// Position in the clip, in frames.
   std::int64_t PositionInFrames() const;
-  /// If the clip isn't playing, the next `Play` starts at this position.
+  /// Seeks to a frame of the clip. If the clip isn't playing, the next `Play` starts there.
   void SetPosition(std::int64_t frame);
 
  private:

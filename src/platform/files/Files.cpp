@@ -172,7 +172,7 @@ bool LockFolder(const fs::path& folder, std::chrono::milliseconds timeout) {
   const int descriptor = open(folder.c_str(), O_RDONLY | O_CLOEXEC);
   while (true) {
     const bool isLocked = flock(descriptor, LOCK_EX | LOCK_NB) == 0;
-    // After any other error, continue without a lock: some file systems don't support them.
+    // After any other error, continue without a lock: some file systems don't support locks.
     const bool isLockedElsewhere = !isLocked && errno == EWOULDBLOCK;
     if (!isLockedElsewhere) return true;
     if (timeout <= timeout.zero()) return false;

@@ -16,7 +16,7 @@ Settings::~Settings() {
   Flush();
 }
 
-/// Reads the settings from a JSON file. Returns an empty map if the file is missing or damaged. Skips values
+/// Reads the settings from a JSON file. Returns an empty map if the file is missing or corrupt. Skips values
 /// that are neither strings nor integers.
 Settings::Values Settings::ReadValues(const std::filesystem::path& file) {
   const auto bytes = Files::Read(file);

@@ -15,7 +15,8 @@ class LocalFileStore;
 /// `Flush`, `FlushAsync` and the destructor.
 class Settings {
  public:
-  /// `fileStore`: `FlushAsync` writes on its thread. If it's null, `FlushAsync` is the same as `Flush`.
+  /// `FlushAsync` writes on the thread of `fileStore`. Without a file store, `FlushAsync` is the same as
+  /// `Flush`.
   explicit Settings(std::filesystem::path file, const LocalFileStore* fileStore = nullptr);
   ~Settings();
   Settings(const Settings&) = delete;

@@ -31,7 +31,7 @@ class Graphics {
   int MaximumTextureSize() const { return maxTextureSize; }
   static int SystemMemoryMegabytes();
 
-  /// Returns null and logs the reason if the image is damaged, too large or in an unsupported format.
+  /// Returns null and logs the reason if the image is corrupt, too large or in an unsupported format.
   TexturePtr CreateTexture(const Image& image, const TextureOptions& options = {});
   /// Wraps an OpenGL texture that other code creates, updates and deletes.
   TexturePtr WrapTexture(unsigned handle, int width, int height);
@@ -63,8 +63,8 @@ class Graphics {
   const TexturePtr& White() const { return white; }
   const TexturePtr& Black() const { return black; }
 
-  /// Returns a render target from the pool. Its content is undefined. It returns to the pool when its last
-  /// owner, which may be a material, releases it.
+  /// Returns a render target with undefined content from a pool. When the last pointer to the target is
+  /// destroyed, the target returns to the pool.
   RenderTargetPtr AcquireTarget(int width, int height, PixelFormat format = PixelFormat::RGBA8);
   /// Number of render targets in use, for tests that check for leaks.
   int RenderTargetsInUse() const;
@@ -73,7 +73,7 @@ class Graphics {
 
   bool HasShader(std::string_view name) const { return !ReadShaderFile(std::string(name) + ".glsl").empty(); }
   /// Returns the shader "<shaderFolder>/<name>.glsl", or null if it's missing or has errors. The result is
-  /// cached in both cases.
+  /// cached, even if it's null.
   ShaderPtr FindShader(std::string_view name);
   /// Compiles a shader from source text, for tools and tests. Error messages contain `name` as the file name.
   /// Returns null if there are errors.

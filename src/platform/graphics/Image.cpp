@@ -11,7 +11,7 @@ namespace Plotvane {
 
 namespace {
 
-/// Limit for the mip levels in damaged files. Even the largest possible image has fewer.
+/// Limit for the mip levels in corrupt files. Even the largest possible image has fewer.
 constexpr int MaxMipLevels = 32;
 
 struct FormatInfo {
@@ -45,7 +45,7 @@ constexpr FormatInfo Formats[] = {
     {PixelFormat::PVRTC4RGBA, "PVRTC 4 bit RGBA", 4, 4, 8, 2},
 };
 
-const FormatInfo& Describe(PixelFormat format) {
+const FormatInfo& GetFormatInfo(PixelFormat format) {
   return *std::find_if(std::begin(Formats), std::end(Formats),
                        [&](const FormatInfo& info) { return info.format == format; });
 }
@@ -59,12 +59,12 @@ void AppendToFile(png_structp png, png_bytep data, std::size_t size) {
 }  // namespace
 
 const char* NameOf(PixelFormat format) {
-  return Describe(format).name;
+  return GetFormatInfo(format).name;
 }
 
 std::size_t MipLevelBytes(PixelFormat format, int width, int height) {
   if (width <= 0 || height <= 0) return 0;
-  const FormatInfo& info = Describe(format);
+  const FormatInfo& info = GetFormatInfo(format);
   const auto countBlocks = [&](int pixels, int blockSize) {
     const int roundedUp = (pixels - 1) / blockSize + 1;
     return static_cast<std::size_t>(std::max(roundedUp, info.minBlocks));

@@ -21,8 +21,8 @@ class ShaderProgram {
   ShaderProgram& operator=(const ShaderProgram&) = delete;
 
   bool IsUsable() const { return handle != 0; }
-  /// Whether the shader transforms the vertices itself, with the matrix "_Transform".
-  bool TransformsVertices() const { return transformLocation >= 0; }
+  /// Whether the shader computes the vertex positions itself, with the matrix "_Transform".
+  bool ComputesPositions() const { return transformLocation >= 0; }
 
   /// Makes this the current program and sets its uniforms to the properties of the material. `white` replaces
   /// missing textures.
@@ -45,10 +45,10 @@ class ShaderProgram {
   using UniformBlock = std::vector<std::uint8_t>;
 
   void Link(GLuint vertexShader, GLuint fragmentShader, std::string& error);
-  /// Fills `uniforms` with all active uniforms except for "_Transform".
+  /// Stores the location of "_Transform" in `transformLocation`, and all other uniforms in `uniforms`.
   void CollectUniforms(const std::vector<ShaderDefault>& defaults);
   Uniform QueryUniform(GLuint index) const;
-  void FindUniformBlock();
+  void BindUniformBlock();
   static void BindTexture(const Uniform& sampler, const Texture& texture, GLint textureUnit);
   static void SetVectorArray(const Uniform& uniform, const std::vector<Vec4>& vectors, UniformBlock& block);
   static void SetVector(const Uniform& uniform, const Vec4& vector, UniformBlock& block);

@@ -51,7 +51,7 @@ class Texture {
   void UpdatePart(int x, int y, const Image& part);
   /// Like `UpdatePart`, but for an area that no draw call has used yet. The content id remains the same, so
   /// that objects that show other areas aren't redrawn.
-  void UpdateUndrawnPart(int x, int y, const Image& part);
+  void UpdatePartWithoutRedraw(int x, int y, const Image& part);
 
   /// Swaps the pixels with another texture that holds the same image in a different size or with a different
   /// crop. Both then have this texture's filter and wrap mode.
@@ -61,7 +61,7 @@ class Texture {
   std::uint64_t ContentId() const { return contentId; }
 
   std::string name;
-  /// The memory that is reserved for the texture in a budget. Released together with the texture.
+  /// The texture's reservation in a memory budget, which ends when the texture is destroyed.
   std::shared_ptr<const void> reservedMemory;
 
  protected:

@@ -59,8 +59,8 @@ struct HttpRequest {
   bool requiresEncryption = false;
 
   /// Called on the client's thread before the callback, even if the request has failed. Checking or storing a
-  /// large body here doesn't delay a frame. If it returns a follow-up request, that is sent immediately,
-  /// and the callback receives its response instead.
+  /// large body here doesn't delay a frame. Can return a follow-up request, which is sent immediately. The
+  /// callback then receives the response to the follow-up request instead.
   std::function<std::optional<HttpRequest>(HttpResponse&)> inspect;
 };
 

@@ -51,7 +51,7 @@ class Scheduler {
   /// Resumes the tasks that wait for `EndOfFrame`. Called when a frame has been updated, before it is drawn.
   void EndFrame();
   /// Blocks until `Step` has work to do. Returns false if the deadline passes first. Used to process results
-  /// between two frames, when an additional `Step` has no visible effect.
+  /// between two frames.
   bool AwaitWork(std::chrono::steady_clock::time_point deadline);
 
   /// Sum of all frame times, in seconds.
@@ -124,8 +124,8 @@ class Promise {
     if (!*state) *state = std::move(value);
   }
   bool IsSet() const { return state->has_value(); }
-  /// Waits for the value. If it is already set, the task continues immediately, otherwise at the start of a
-  /// frame, but never inside `Set`.
+  /// Waits for the value. If it isn't set yet, the task continues at the start of a later frame, not inside
+  /// `Set`.
   Task<T> Wait(Scheduler& scheduler) const { return WaitForValue(scheduler, state); }
 
  private:

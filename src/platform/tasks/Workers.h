@@ -27,7 +27,7 @@ class Workers {
   Workers& operator=(const Workers&) = delete;
 
   /// Runs `job` on a worker thread, then `onDone` on the main thread. The job must own everything it uses.
-  /// `onDone` is also called if the job threw an exception, e.g. out of memory, and so has no result.
+  /// `onDone` is also called if the job has no result because it threw an exception.
   void Run(std::function<void()> job, std::function<void()> onDone);
 
  private:

@@ -255,9 +255,9 @@ void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, s
   const float scale = size / face.unitsPerEm;
   glyphs.reserve(glyphs.size() + infos.size());
   for (std::size_t i = 0; i < infos.size(); ++i) {
-    // After shaping, `codepoint` is the index of the glyph, and `cluster` the first byte of its character.
+    // After shaping, `codepoint` is the index of the glyph, and `cluster` the byte offset of its character.
     glyphs.push_back({.id = faceBits | infos[i].codepoint,
-                      .byte = infos[i].cluster,
+                      .byteOffset = infos[i].cluster,
                       .advance = static_cast<float>(positions[i].x_advance) * scale,
                       .offsetX = static_cast<float>(positions[i].x_offset) * scale,
                       .offsetY = static_cast<float>(positions[i].y_offset) * scale});

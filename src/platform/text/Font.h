@@ -12,9 +12,9 @@ namespace Plotvane {
 /// A glyph and its position, as returned by text shaping. Lengths have the unit of the font size. The y axis
 /// points up.
 struct ShapedGlyph {
-  std::uint32_t id = 0;    ///< for `Font::Rasterize`
-  std::uint32_t byte = 0;  ///< first byte of its character in the shaped text
-  float advance = 0;       ///< distance to the next glyph
+  std::uint32_t id = 0;          ///< for `Font::Rasterize`
+  std::uint32_t byteOffset = 0;  ///< of its character in the shaped text
+  float advance = 0;             ///< distance to the next glyph
   float offsetX = 0;
   float offsetY = 0;
 };

@@ -46,7 +46,7 @@ const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyphId, const GlyphStyl
   return &entries.emplace(key, *entry).first->second;
 }
 
-// Draws a glyph into a free part of the texture. Returns nothing if the texture is full.
+// Rasterizes a glyph into a free part of the texture. Returns nothing if the texture is full.
 std::optional<GlyphAtlas::Entry> GlyphAtlas::Rasterize(std::uint32_t glyphId, const GlyphStyle& style) {
   // Halos and very large glyphs are rasterized smaller and scaled up when they are drawn.
   const float scale = std::max(style.halo ? HaloScale : 1, style.fontSizeInPixels / MaxRasterizedPixelSize);
@@ -59,11 +59,11 @@ std::optional<GlyphAtlas::Entry> GlyphAtlas::Rasterize(std::uint32_t glyphId, co
 
   const std::optional<Position> position = Allocate(bitmap.width, bitmap.height);
   if (!position) return std::nullopt;
-  texture->UpdateUndrawnPart(position->x, position->y,
-                             {.format = PixelFormat::Alpha8,
-                              .width = bitmap.width,
-                              .height = bitmap.height,
-                              .pixels = std::move(bitmap.coverage)});
+  texture->UpdatePartWithoutRedraw(position->x, position->y,
+                                   {.format = PixelFormat::Alpha8,
+                                    .width = bitmap.width,
+                                    .height = bitmap.height,
+                                    .pixels = std::move(bitmap.coverage)});
   // The texture is square, so both axes have the same scale.
   const auto textureSize = static_cast<float>(texture->Width());
   const auto toUv = [&](int pixels) { return static_cast<float>(pixels) / textureSize; };
@@ -74,8 +74,8 @@ std::optional<GlyphAtlas::Entry> GlyphAtlas::Rasterize(std::uint32_t glyphId, co
                .height = scale * static_cast<float>(bitmap.height)};
 }
 
-/// Reserves space for a glyph of this size with shelf packing: the glyphs are placed side by side on a shelf,
-/// and a new shelf begins above it when it's full. Returns the position, or nothing if the texture is full.
+// Reserves space for a glyph with shelf packing: glyphs are placed side by side on a shelf. When a shelf is
+// full, a new one begins above it. Returns nothing if the texture is full.
 std::optional<GlyphAtlas::Position> GlyphAtlas::Allocate(int width, int height) {
   const int textureSize = texture->Width();
   const int widthWithGap = width + Gap, heightWithGap = height + Gap;

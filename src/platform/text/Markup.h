@@ -11,7 +11,7 @@ namespace Plotvane {
 
 /// The style of a part of the text. It ends where the next span begins.
 struct MarkupSpan {
-  std::size_t begin = 0;  ///< byte in the plain text
+  std::size_t begin = 0;  ///< byte offset in the plain text
   bool bold = false;
   bool italic = false;
   std::optional<float> size;

@@ -26,9 +26,9 @@ struct TextStyle {
 /// The layout doesn't depend on colors, bold and italic: it stays valid while a text appears or fades.
 struct TextLayout {
   struct Glyph {
-    std::uint32_t id = 0;    ///< for `Font::Rasterize`
-    std::uint32_t byte = 0;  ///< first byte of its character in the plain text
-    float x = 0;             ///< pen position on the baseline
+    std::uint32_t id = 0;          ///< for `Font::Rasterize`
+    std::uint32_t byteOffset = 0;  ///< of its character in the plain text
+    float x = 0;                   ///< pen position on the baseline
     float y = 0;
     float size = 0;
   };
@@ -59,10 +59,10 @@ float MeasureTextWidth(const Font& font, const MarkedText& text, float size);
 float BestFitSize(const Font& font, const MarkedText& text, TextStyle style, float width, float height,
                   float minSize, float maxSize);
 
-/// Returns the x coordinate of a caret before the given byte of the plain text.
-float CaretX(const TextLayout& layout, std::size_t byte);
-/// Returns the caret position that is nearest to `x`, as a byte offset in a text of one line. Returns `npos`
-/// for the end of the text.
-std::size_t FindCaretByte(const TextLayout& layout, float x);
+/// Returns the x coordinate of a caret at this position in the plain text.
+float CaretX(const TextLayout& layout, std::size_t byteOffset);
+/// Returns the caret position that is nearest to `x` in a text of one line, or `npos` for the end of the
+/// text.
+std::size_t FindCaretByteOffset(const TextLayout& layout, float x);
 
 }  // namespace Plotvane

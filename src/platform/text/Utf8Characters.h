@@ -10,18 +10,19 @@ inline bool IsContinuationByte(char byte) {
   return (byte & 0xC0) == 0x80;
 }
 
-/// Returns the first byte of the character that the given byte belongs to.
-inline std::size_t CharacterStart(std::string_view text, std::size_t byte) {
-  while (byte > 0 && IsContinuationByte(text[byte])) --byte;
-  return byte;
+// These functions take and return byte offsets.
+
+/// Returns the start of the character that contains the given byte.
+inline std::size_t CharacterStart(std::string_view text, std::size_t byteOffset) {
+  while (byteOffset > 0 && IsContinuationByte(text[byteOffset])) --byteOffset;
+  return byteOffset;
 }
 
-/// Returns the first byte of the next character, or the size of the text if there is none. `byte`: the first
-/// byte of a character.
-inline std::size_t NextCharacterStart(std::string_view text, std::size_t byte) {
-  ++byte;
-  while (byte < text.size() && IsContinuationByte(text[byte])) ++byte;
-  return byte;
+/// Returns the start of the next character, or the size of the text if there is none.
+inline std::size_t NextCharacterStart(std::string_view text, std::size_t characterStart) {
+  std::size_t next = characterStart + 1;
+  while (next < text.size() && IsContinuationByte(text[next])) ++next;
+  return next;
 }
 
 }  // namespace Plotvane

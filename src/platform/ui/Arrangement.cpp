@@ -225,7 +225,7 @@ float MeasureChildrenWidth(const Box& box, const Children& children, float avail
   float remainingWidth = availableWidth - TotalSpacing(box, items.size());
   for (Item& item : items) {
     item.width = MeasureNeededWidth(item, std::max(0.0f, remainingWidth));
-    // In a flow, an item that doesn't fit moves to the next row.
+    // In a flow, each item can use the whole width, as it moves to the next row if it doesn't fit.
     if (box.arrangement == Arrangement::Row) remainingWidth -= item.width;
   }
   return std::min(availableWidth, TotalWidth(box, items));

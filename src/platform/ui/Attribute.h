@@ -68,7 +68,7 @@ struct Attribute {
   }
 };
 
-/// Sets a field and returns true, the result of `Element::ReadAttributeIfKnown` for a known attribute.
+/// Sets a field and returns true, as `Element::ReadAttributeIfKnown` must do for known attributes.
 template <class T, class Value>
 bool Assign(T& field, Value&& value) {
   field = std::forward<Value>(value);

@@ -60,8 +60,9 @@ void Button::Paint(ElementPainter& painter) const {
   PaintChildren(painter);
   // The highlight is drawn above the children, as an image may cover the whole button.
   const float highlight = std::max(PressHighlight * pressProgress, isHovered ? HoverHighlight : 0);
-  const bool hasBackground = background.fill.a > 0 || background.radius > 0;
-  if (highlight > 0 && hasBackground) painter.DrawBox(Area(), {1, 1, 1, highlight}, background.radius);
+  // Transparent buttons, such as tabs, are highlighted only if they have a corner radius.
+  const bool canBeHighlighted = background.fill.a > 0 || background.radius > 0;
+  if (highlight > 0 && canBeHighlighted) painter.DrawBox(Area(), {1, 1, 1, highlight}, background.radius);
 }
 
 void Button::PaintBackground(ElementPainter& painter) const {

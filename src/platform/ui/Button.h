@@ -4,8 +4,8 @@
 
 namespace Plotvane::Ui {
 
-/// Calls a handler when it's tapped. The children form the label. While pressed, the button shrinks a little
-/// and gets brighter.
+/// Calls `onClick` when the player taps the button. The children form the label. While pressed, the button
+/// shrinks a little and gets brighter.
 class Button : public Element {
  public:
   std::function<void()> onClick;

@@ -10,8 +10,8 @@ namespace {
 /// The batch is drawn when it has more vertices than this, as indices have only 16 bits.
 constexpr std::size_t MaxVertices = 60'000;
 // A cheaper material needs a draw call of its own, which only pays off for large surfaces and long texts.
-constexpr float MinLargeSurface = 40'000;  ///< in pixels
-constexpr std::size_t MinLongText = 50;
+constexpr float MaxPixelsOfSmallSurface = 40'000;
+constexpr std::size_t MaxGlyphsOfShortText = 50;
 
 // Fill modes of the "UI" shader. By default, it fills a shape with the texture.
 constexpr float FillWithGlyph = 1;
@@ -41,13 +41,19 @@ Color HaloColor(const Color& halo, const Color& glyphColor) {
   return MultiplyAlpha(halo, ClampedAlpha(glyphColor));
 }
 
-/// Aligns a glyph to whole pixels, which keeps it sharp. `style.shiftX` gets the remaining horizontal
-/// distance in quarters of a pixel: without it, the letter spacing would be uneven. Halos don't need it.
-void AlignToPixels(Vec2& baseline, GlyphStyle& style) {
-  const float positionsPerPixel = style.halo ? 1 : 4;
-  const float x = std::round(baseline.x * positionsPerPixel) / positionsPerPixel;
-  baseline = {std::floor(x), std::round(baseline.y)};
-  style.shiftX = x - baseline.x;
+struct AlignedPosition {
+  Vec2 pixel;
+  /// Distance from the pixel to the position of the glyph. Without it, the letter spacing would be uneven.
+  float shiftX = 0;
+};
+
+/// Aligns a glyph to whole pixels, which keeps it sharp.
+AlignedPosition AlignToPixels(Vec2 position, bool isHalo) {
+  // Letters are shifted by quarters of a pixel. Halos are too soft to need a shift.
+  const float stepsPerPixel = isHalo ? 1 : 4;
+  const float x = std::round(position.x * stepsPerPixel) / stepsPerPixel;
+  const float pixelX = std::floor(x);
+  return {.pixel = {pixelX, std::round(position.y)}, .shiftX = x - pixelX};
 }
 
 /// Returns the area of a box's shadow. It extends beyond the box by `size` on all sides, and is shifted down
@@ -168,7 +174,7 @@ std::span<Vertex> ElementPainter::AddTransformedBox(const Rect& area, const BoxS
 /// Returns the material for a box that is filled with a color.
 const Material& ElementPainter::CheapestMaterial(const Rect& area, const BoxShape& shape) const {
   const float pixelCount = area.width * area.height * pixelsPerUnit * pixelsPerUnit;
-  if (pixelCount <= MinLargeSurface) return materials.general;
+  if (pixelCount <= MaxPixelsOfSmallSurface) return materials.general;
   const bool isPlainRectangle = shape.radius <= 0 && shape.border <= 0 && shape.softness <= 0;
   return isPlainRectangle ? materials.rectangle : materials.surface;
 }
@@ -182,8 +188,8 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
   // Draw all halos first. Otherwise, the halo of each glyph would cover part of the previous glyph.
   if (halo.a > 0) {
     DrawGlyphs(textToDraw, /*asHalos=*/true);
-    // `FramePainter` redraws everything between the first and the last change of a draw call. If halos and
-    // glyphs shared a call, each letter that appears would redraw the whole text.
+    // Use separate draw calls for halos and glyphs. In a shared one, each letter that appears would change
+    // both a halo and a glyph, and `FramePainter` would redraw all letters in between.
     SendBatchToPainter();
     painter.Submit();
   }
@@ -193,13 +199,13 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
 // Draws the glyphs of a text, or only their halos.
 void ElementPainter::DrawGlyphs(const TextToDraw& text, bool asHalos) {
   // Long texts use a faster shader variant. Short ones share a draw call with other elements.
-  const bool isLong = text.layout.glyphs.size() > MinLongText;
+  const bool isLong = text.layout.glyphs.size() > MaxGlyphsOfShortText;
   const Material& textMaterial = isLong ? materials.glyphs : materials.general;
   const std::vector<MarkupSpan>& spans = text.markedText.spans;
   auto span = spans.begin();
   for (const TextLayout::Glyph& glyph : text.layout.glyphs) {
     // Go to the span that contains the glyph.
-    while (span + 1 != spans.end() && (span + 1)->begin <= glyph.byte) ++span;
+    while (span + 1 != spans.end() && (span + 1)->begin <= glyph.byteOffset) ++span;
 
     const Color glyphColor = GlyphColor(*span, text.color);
     const Vec2 baseline = toPixels.Apply({text.origin.x + glyph.x, text.origin.y + glyph.y});
@@ -232,7 +238,11 @@ bool ElementPainter::IsScaledOrRotated() const {
 void ElementPainter::DrawGlyph(std::uint32_t glyphId, GlyphStyle style, Vec2 baseline, const Color& color,
                                const Material& textMaterial) {
   const bool isTransformed = IsScaledOrRotated();
-  if (!isTransformed) AlignToPixels(baseline, style);
+  if (!isTransformed) {
+    const AlignedPosition aligned = AlignToPixels(baseline, style.halo);
+    baseline = aligned.pixel;
+    style.shiftX = aligned.shiftX;
+  }
   const GlyphAtlas::Entry* const entry = FindGlyph(glyphId, style);
   if (!entry || entry->width <= 0) return;
 

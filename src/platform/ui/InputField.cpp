@@ -48,7 +48,8 @@ Color WithOpacity(Color color, float opacity) {
 
 }  // namespace
 
-// Copies the text and the settings, but not the handlers, the selection and the composition.
+// Copies the text and the settings, but not the handlers, the selection or the text that an input method is
+// still composing.
 InputField::InputField(const InputField& other)
     : Element(other),
       text(other.text),
@@ -81,7 +82,7 @@ void InputField::Insert(std::string_view newText, bool isUserInput) {
     if (IsControlCharacter(character[0])) continue;
     const bool exceedsLimit = limit > 0 && before.size() + after.size() + character.size() > limit;
     if (exceedsLimit) break;
-    before += isUserInput ? Validate(character, before, after) : character;
+    before += isUserInput ? FilterCharacter(character, before, after) : character;
   }
   text = ToUtf8(before);
   caret = text.size();
@@ -89,10 +90,10 @@ void InputField::Insert(std::string_view newText, bool isUserInput) {
   secondsSinceChange = 0;
 }
 
-// Returns the character that `validate` allows to be inserted between the two texts, or an empty text if it
-// rejects the character.
-std::u16string InputField::Validate(std::u16string character, const std::u16string& before,
-                                    const std::u16string& after) const {
+// Passes a character to `validate`. Returns the character to insert between `before` and `after`, or an
+// empty text if `validate` rejects it.
+std::u16string InputField::FilterCharacter(std::u16string character, const std::u16string& before,
+                                           const std::u16string& after) const {
   if (!validate) return character;
   for (char16_t& unit : character) unit = validate(before + after, before.size(), unit);
   const bool isRejected = character.find(u'\0') != std::u16string::npos;
@@ -147,19 +148,19 @@ void InputField::OnFocusLost() {
 bool InputField::OnKey(EditKey key) {
   secondsSinceChange = 0;
   const std::string previousText = text;
-  const bool isHandled = HandleEditKey(key);
-  const bool keepsSelection = key == EditKey::SelectAll || key == EditKey::Copy;
-  if (!keepsSelection) isAllSelected = false;
+  const bool wasAllSelected = isAllSelected;
+  if (key != EditKey::Copy) isAllSelected = false;
+  const bool isHandled = HandleEditKey(key, wasAllSelected);
   if (key == EditKey::Enter) return HandleEnterKey();
   if (text != previousText) NotifyChange();
   return isHandled;
 }
 
-// Handles a key that moves the caret or changes the text. Returns false for other keys. `OnKey` then clears
-// the selection.
-bool InputField::HandleEditKey(EditKey key) {
+// Handles a key that moves the caret or changes the text or the selection. Returns false for other keys.
+// `wasAllSelected`: whether the text was selected when the key was pressed.
+bool InputField::HandleEditKey(EditKey key, bool wasAllSelected) {
   const bool isEraseKey = key == EditKey::Backspace || key == EditKey::Delete;
-  if (isEraseKey && isAllSelected) {
+  if (isEraseKey && wasAllSelected) {
     EraseAll();
     return true;
   }
@@ -171,10 +172,10 @@ bool InputField::HandleEditKey(EditKey key) {
       Erase(caret, NextCharacter(caret));
       return true;
     case EditKey::Left:
-      caret = isAllSelected ? 0 : PreviousCharacter(caret);
+      caret = wasAllSelected ? 0 : PreviousCharacter(caret);
       return true;
     case EditKey::Right:
-      caret = isAllSelected ? text.size() : NextCharacter(caret);
+      caret = wasAllSelected ? text.size() : NextCharacter(caret);
       return true;
     case EditKey::Home:
       caret = 0;
@@ -186,14 +187,14 @@ bool InputField::HandleEditKey(EditKey key) {
       isAllSelected = !text.empty();
       return true;
     default:
-      return HandleClipboardKey(key);
+      return HandleClipboardKey(key, wasAllSelected);
   }
 }
 
 // Returns false if the key isn't a clipboard shortcut.
-bool InputField::HandleClipboardKey(EditKey key) {
+bool InputField::HandleClipboardKey(EditKey key, bool wasAllSelected) {
   const Canvas* const canvas = GetCanvas();
-  const bool canCopy = isAllSelected && canvas && canvas->copyText;
+  const bool canCopy = wasAllSelected && canvas && canvas->copyText;
   switch (key) {
     case EditKey::Copy:
       if (canCopy) canvas->copyText(text);
@@ -205,7 +206,7 @@ bool InputField::HandleClipboardKey(EditKey key) {
       return true;
     case EditKey::Paste:
       if (!canvas || !canvas->pasteText) return true;
-      if (isAllSelected) EraseAll();
+      if (wasAllSelected) EraseAll();
       Insert(canvas->pasteText(), /*isUserInput=*/true);
       return true;
     default:
@@ -227,7 +228,7 @@ void InputField::OnPointer(const PointerEvent& event) {
   isAllSelected = false;
   secondsSinceChange = 0;
   const float textX = event.position.x - ContentArea().x + scrollOffset;
-  caret = std::min(text.size(), FindCaretByte(LayOut(text), textX));
+  caret = std::min(text.size(), FindCaretByteOffset(LayOut(text), textX));
   if (Canvas* canvas = GetCanvas()) canvas->SetFocus(this);
 }
 
@@ -272,10 +273,11 @@ InputField::DisplayedText InputField::GetDisplayedText() const {
   return displayed;
 }
 
-void InputField::ScrollToCaret(float caretX, float textEndX, float visibleWidth) const {
-  scrollOffset = std::max(std::min(scrollOffset, caretX), caretX - visibleWidth + CaretWidth);
+// Returns the scroll offset at which the caret is visible. Changes the current one as little as possible.
+float InputField::ScrollOffsetForCaret(float caretX, float textEndX, float visibleWidth) const {
+  const float offset = std::max(std::min(scrollOffset, caretX), caretX - visibleWidth + CaretWidth);
   // Scroll back if there would be a gap after the end of the text.
-  scrollOffset = std::max(0.0f, std::min(scrollOffset, textEndX - visibleWidth + CaretWidth));
+  return std::max(0.0f, std::min(offset, textEndX - visibleWidth + CaretWidth));
 }
 
 void InputField::Paint(ElementPainter& painter) const {
@@ -299,7 +301,7 @@ void InputField::PaintText(ElementPainter& painter, const Rect& content, bool ha
   const float caretX = CaretX(textLayout, displayed.caret);
   // A hint isn't scrolled, even if it's wider than the field.
   const float textEndX = displayed.isHint ? 0 : CaretX(textLayout, displayed.text.size());
-  ScrollToCaret(caretX, textEndX, content.width);
+  scrollOffset = ScrollOffsetForCaret(caretX, textEndX, content.width);
 
   const Vec2 textOrigin{content.x - scrollOffset, content.Center().y + fontSize * LineHeight / 2};
   if (displayed.composedBytes > 0) {

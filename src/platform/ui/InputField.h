@@ -62,20 +62,19 @@ class InputField : public Element {
 
   /// Inserts text at the caret. `isUserInput`: whether to call `validate`.
   void Insert(std::string_view newText, bool isUserInput);
-  std::u16string Validate(std::u16string character, const std::u16string& before,
-                          const std::u16string& after) const;
+  std::u16string FilterCharacter(std::u16string character, const std::u16string& before,
+                                 const std::u16string& after) const;
   void Erase(std::size_t begin, std::size_t end);
   void EraseAll() { Erase(0, text.size()); }
   std::size_t PreviousCharacter(std::size_t position) const;
   std::size_t NextCharacter(std::size_t position) const;
-  bool HandleEditKey(EditKey key);
-  bool HandleClipboardKey(EditKey key);
+  bool HandleEditKey(EditKey key, bool wasAllSelected);
+  bool HandleClipboardKey(EditKey key, bool wasAllSelected);
   bool HandleEnterKey();
 
   DisplayedText GetDisplayedText() const;
   const TextLayout& LayOut(const std::string& displayed) const;
-  /// Scrolls the text horizontally so that the caret is visible.
-  void ScrollToCaret(float caretX, float textEndX, float visibleWidth) const;
+  float ScrollOffsetForCaret(float caretX, float textEndX, float visibleWidth) const;
   void PaintText(ElementPainter& painter, const Rect& content, bool hasFocus) const;
 
   // `textOrigin`: the upper left corner of the text. Offsets are horizontal distances from there.
@@ -98,7 +97,8 @@ class InputField : public Element {
   Color accent{1, 1, 1, 1};
   /// Determines whether the blinking caret is visible. Each change of the text or the caret resets it.
   float secondsSinceChange = 0;
-  /// Distance by which the text is scrolled to the left, if it's wider than the field.
+  /// Distance by which the text is scrolled to the left, if it's wider than the field. Updated when the field
+  /// is drawn.
   mutable float scrollOffset = 0;
   mutable TextLayout layout;
   mutable std::string layoutText;

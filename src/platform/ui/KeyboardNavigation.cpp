@@ -183,6 +183,14 @@ void Scroll(Element& view, float distance) {
       {.phase = PointerEvent::Phase::Wheel, .position = view.Area().Center(), .movement = {0, distance}});
 }
 
+/// Scrolls with the Up or Down key. Returns false if the view has reached its end in this direction.
+bool ScrollByKey(Element& view, Vec2 direction) {
+  const Vec2 contentMovement = direction * -1;  // the Down key moves the content up
+  if (!view.AcceptsDrag(contentMovement)) return false;
+  Scroll(view, contentMovement.y * ScrollPerKey);
+  return true;
+}
+
 void ScrollIntoView(const Element& element) {
   for (Element* view = FindClippingAncestor(element); view; view = FindClippingAncestor(*view)) {
     const Rect visible = CanvasArea(*view), area = CanvasArea(element);
@@ -204,7 +212,7 @@ Element* KeyboardNavigation::SelectedControl() const {
 
 void KeyboardNavigation::Stop() {
   isActive = false;
-  previouslySelected.clear();
+  selectionsBelowOverlays.clear();
   Select(nullptr);
 }
 
@@ -218,7 +226,7 @@ void KeyboardNavigation::Select(Element* element) {
   ScrollIntoView(*element);
 }
 
-// Finds the elements that the keyboard can reach: those that no overlay, such as a dialog, covers.
+// Finds the elements that the keyboard can reach: if a dialog covers the screen, only those of the dialog.
 KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
   ReachableElements reachable;
   CollectReachable(root, root.Area(), reachable);
@@ -231,6 +239,7 @@ KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
   for (Element* element : reachable.elements | std::views::reverse) {
     if (element->IsControl() && element != overlay) scope.controls.push_back(element);
   }
+  // Enter has the effect of a tap, so the default control must accept taps.
   scope.defaultControl = FindFirst(reachable.elements, [](const Element* element) {
     return element->isDefaultControl && element->AcceptsPointer();
   });
@@ -252,17 +261,16 @@ Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
   return FindFirst(scope.controls, [&](const Element* control) { return canvas.HasFocus(*control); });
 }
 
+// Replaces the selection if the selected control is hidden or covered after a layout change.
 void KeyboardNavigation::UpdateSelection() {
   if (!isActive) return;
   const Scope scope = FindCurrentScope();
   const bool isSelectionReachable = FindCurrentControl(scope) != nullptr;
   if (isSelectionReachable) return;
-  if (scope.overlay) {
-    SelectControlInOverlay(scope);
-  } else {
-    previouslySelected.clear();
-    Select(nullptr);
-  }
+  if (scope.overlay) return SelectControlInOverlay(scope);
+  // No dialog covers the story any more. Select nothing, so that Enter continues the story.
+  selectionsBelowOverlays.clear();
+  Select(nullptr);
 }
 
 // Selects a control of the topmost overlay: the previously selected one if another overlay above it has
@@ -270,7 +278,7 @@ void KeyboardNavigation::UpdateSelection() {
 void KeyboardNavigation::SelectControlInOverlay(const Scope& scope) {
   // The selected control is covered by the overlay or hidden. Store it, so that it can be selected again
   // later.
-  if (!selected.expired()) previouslySelected.push_back(selected);
+  if (!selected.expired()) selectionsBelowOverlays.push_back(selected);
   const bool isRestored = RestoreSelection(scope);
   if (isRestored) return;
   if (Element* const initial = FindInitialControl(scope)) return Select(initial);
@@ -284,16 +292,18 @@ bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   const auto isInScope = [&](const std::weak_ptr<Element>& element) {
     return Contains(scope.controls, element.lock().get());
   };
-  const auto latest = std::find_if(previouslySelected.rbegin(), previouslySelected.rend(), isInScope);
-  if (latest == previouslySelected.rend()) return false;
+  const auto latest =
+      std::find_if(selectionsBelowOverlays.rbegin(), selectionsBelowOverlays.rend(), isInScope);
+  if (latest == selectionsBelowOverlays.rend()) return false;
   Select(latest->lock().get());
   // Remove the entry, and the later ones: they belong to overlays that have closed.
-  previouslySelected.erase(std::prev(latest.base()), previouslySelected.end());
+  selectionsBelowOverlays.erase(std::prev(latest.base()), selectionsBelowOverlays.end());
   return true;
 }
 
-// Enter activates a control. Tab and the arrow keys select one, but arrow keys first scroll a view without
-// controls. Returns false if the screen has nothing that the key can activate, select or scroll.
+// Enter activates a control. Tab and the arrow keys select one. If the screen has a scroll view without
+// controls, the arrow keys scroll it to its end before they select a control. Returns false if the screen
+// has nothing that the key can activate, select or scroll.
 bool KeyboardNavigation::HandleKey(EditKey key) {
   const auto direction = ArrowDirection(key);
   const bool isTab = key == EditKey::Tab || key == EditKey::BackTab;
@@ -304,12 +314,8 @@ bool KeyboardNavigation::HandleKey(EditKey key) {
   Element* const current = FindCurrentControl(scope);
   if (isEnter) return HandleEnterKey(scope, current);
 
-  // The Down key scrolls like a drag upwards: the directions are opposite.
   Element* const view = scope.scrollViewWithoutControls;
-  if (direction && view && view->AcceptsDrag(*direction * -1)) {
-    Scroll(*view, -direction->y * ScrollPerKey);
-    return true;
-  }
+  if (direction && view && ScrollByKey(*view, *direction)) return true;
   if (scope.controls.empty()) return false;
   isActive = true;
   if (!current) {
@@ -371,17 +377,16 @@ void KeyboardNavigation::Activate(Element& element) {
     element.OnPointer({.phase = phase, .position = element.Area().Center(), .isInside = true});
   }
   root.GetCanvas()->IgnoreInputBrieflyIfDialogClosed(element);
-  if (element.isSelected && !element.IsShown()) SelectReplacement(element);
+  if (element.isSelected && !element.IsShown()) SelectReplacementFor(element);
 }
 
-void KeyboardNavigation::SelectReplacement(const Element& hidden) {
-  // Find the button that has replaced the hidden one at the same position, as "Sound off" replaces "Sound
-  // on".
+// Selects the button that has replaced a hidden one at the same position, as "Sound off" replaces "Sound on".
+void KeyboardNavigation::SelectReplacementFor(const Element& hiddenControl) {
   root.GetCanvas()->LayOutNow();
-  const Vec2 center = hidden.Area().Center();
+  const Vec2 center = hiddenControl.Area().Center();
   const Scope scope = FindCurrentScope();
   Element* const replacement = FindFirst(scope.controls, [&](const Element* control) {
-    return control->Parent() == hidden.Parent() && control->Area().Contains(center);
+    return control->Parent() == hiddenControl.Parent() && control->Area().Contains(center);
   });
   if (replacement) Select(replacement);
 }

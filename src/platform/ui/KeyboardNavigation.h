@@ -24,8 +24,7 @@ class KeyboardNavigation {
   /// Clears the selection when the story continues. The next Enter then continues the story, too, instead of
   /// activating a control.
   void Deselect() { Select(nullptr); }
-  /// Call after a layout change. When an overlay opens, selects one of its controls. When it closes, restores
-  /// the previous selection.
+  /// Call after a layout change. Replaces the selection if the selected control is now hidden or covered.
   void UpdateSelection();
 
   /// Whether an overlay, such as a dialog, covers the story.
@@ -56,7 +55,7 @@ class KeyboardNavigation {
   void SelectNextControl(const Scope& scope, const Element& current, bool isBackwards);
   void SelectControlInOverlay(const Scope& scope);
   bool RestoreSelection(const Scope& scope);
-  void SelectReplacement(const Element& hidden);
+  void SelectReplacementFor(const Element& hiddenControl);
   void Select(Element* element);
   void Activate(Element& element);
 
@@ -65,7 +64,7 @@ class KeyboardNavigation {
   bool isActive = false;  ///< true from the first navigation key until `Stop`
   /// Stack of the controls that were selected when an overlay covered them. They are selected again when that
   /// overlay closes.
-  std::vector<std::weak_ptr<Element>> previouslySelected;
+  std::vector<std::weak_ptr<Element>> selectionsBelowOverlays;
 };
 
 }  // namespace Plotvane::Ui

@@ -24,7 +24,7 @@ void ListView::Rebuild(std::size_t newItemCount, BindRow newBindRow) {
   itemCount = newItemCount;
   bindRow = std::move(newBindRow);
   Content()->RemoveChildren();
-  boundItems.clear();
+  itemOfRow.clear();
   CreateMissingRows(ContentArea().height);
 }
 
@@ -36,17 +36,17 @@ void ListView::CreateRowContainer() {
   rowTemplate->SetActive(false);
 }
 
-// Creates only as many row elements as fit into the view. When the list is scrolled, they show other items.
+// Creates only enough row elements to fill the view. They are reused for other items as the list scrolls.
 void ListView::CreateMissingRows(float viewHeight) {
   const float rowHeight = RowHeight();
   const auto rowCount = static_cast<std::size_t>(std::max(0.0f, viewHeight) / rowHeight) + SpareRows;
   Content()->SetHeight(Length::Units(static_cast<float>(itemCount) * rowHeight));
-  while (boundItems.size() < rowCount) {
+  for (std::size_t rowIndex = itemOfRow.size(); rowIndex < rowCount; ++rowIndex) {
     auto row = Template()->Copy();
-    row->name = std::to_string(boundItems.size());
+    row->name = std::to_string(rowIndex);
     row->SetActive(false);
     Content()->Add(std::move(row));
-    boundItems.push_back(NoItem);
+    itemOfRow.push_back(NoItem);
   }
   BindVisibleRows();
 }
@@ -56,9 +56,9 @@ void ListView::Arrange(const Rect& area) {
   ScrollView::Arrange(area);
 }
 
-// Moves the row elements to the visible items, and fills those that now show another item.
+// Moves the row elements to the positions of the visible items, and fills those that now show another item.
 void ListView::BindVisibleRows() {
-  const std::size_t rowCount = boundItems.size();
+  const std::size_t rowCount = itemOfRow.size();
   if (rowCount == 0) return;
   const float rowHeight = RowHeight();
   // After `ScrollTo`, the offset can be beyond the end until the next layout.
@@ -71,8 +71,8 @@ void ListView::BindVisibleRows() {
     const std::size_t rowIndex = item % rowCount;
     Element& row = *Content()->Children()[rowIndex];
     row.transform.offset.y = -static_cast<float>(item) * rowHeight;
-    if (boundItems[rowIndex] == item) continue;
-    boundItems[rowIndex] = item;
+    if (itemOfRow[rowIndex] == item) continue;
+    itemOfRow[rowIndex] = item;
     const bool itemExists = item < itemCount;
     row.SetActive(itemExists);
     if (itemExists && bindRow) bindRow(row, item);

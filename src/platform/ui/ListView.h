@@ -34,12 +34,11 @@ class ListView : public ScrollView {
   void CreateRowContainer();
   float RowHeight() const;
   void CreateMissingRows(float viewHeight);
-  /// Moves the row elements to the visible items, and fills those that now show another item.
   void BindVisibleRows();
 
   std::size_t itemCount = 0;
   BindRow bindRow;
-  std::vector<std::size_t> boundItems;  ///< for each row element, the index of the item that it shows
+  std::vector<std::size_t> itemOfRow;  ///< for each row element, the index of the item that it shows
 };
 
 }  // namespace Plotvane::Ui

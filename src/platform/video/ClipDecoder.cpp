@@ -20,8 +20,8 @@ constexpr std::size_t MaxDecodedFrames = 3;
 /// this time.
 constexpr double MaxEncoderDelay = 0.02;
 
-/// Returns the delay that the encoder has added to the video, in seconds. If the first frame comes later than
-/// an encoder would delay it, the clip itself starts with audio only, and the result is 0.
+/// Returns the delay that the encoder has added to the video, in seconds. A longer delay is a part of the
+/// clip itself, which then starts with audio only.
 double FindEncoderDelay(double firstFrameTime) {
   return firstFrameTime < MaxEncoderDelay ? firstFrameTime : 0;
 }
@@ -70,8 +70,7 @@ bool ClipDecoder::ReplaceImageIfDue(double& playbackSeconds, Image& image) {
 bool ClipDecoder::WaitForImage(double playbackSeconds, Image& image) {
   std::unique_lock lock(mutex);
   bool hasChanged = PopLatestDueFrame(playbackSeconds, image);
-  // Frames are decoded in order: if the queue contains one that isn't due yet, all due frames have been
-  // shown.
+  // A frame that is left in the queue isn't due yet, and neither are the frames after it.
   while (decodedFrames.empty() && !hasEnded) {
     changed.wait(lock, [this] { return !decodedFrames.empty() || hasEnded; });
     if (PopLatestDueFrame(playbackSeconds, image)) hasChanged = true;
@@ -80,7 +79,7 @@ bool ClipDecoder::WaitForImage(double playbackSeconds, Image& image) {
 }
 
 /// Removes all frames that are due at `playbackSeconds` from the queue, and moves the latest of them to
-/// `image`. Returns false if none is due.
+/// `image`. Returns false if none is due. The caller must hold `mutex`.
 bool ClipDecoder::PopLatestDueFrame(double playbackSeconds, Image& image) {
   bool hasChanged = false;
   while (!decodedFrames.empty() && decodedFrames.front().start <= playbackSeconds) {
@@ -133,7 +132,11 @@ void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
     }
     std::optional<DecodedFrame> decoded = DecodeNextFrame(stream, converter);
     if (decoded && !isPrepared) CreateTexture(decoded->image);
-    AddFrameOrEnd(std::move(decoded));
+    if (decoded) {
+      AddFrame(std::move(*decoded));
+    } else {
+      MarkAsEnded();
+    }
   }
 }
 
@@ -152,18 +155,21 @@ void ClipDecoder::CreateTexture(const Image& firstImage) {
   texture = graphics.CreateTextureInSharedContext(firstImage, VideoTextureOptions).value_or(nullptr);
 }
 
-/// Adds the next frame to the queue. If there is none, marks the clip as ended.
-void ClipDecoder::AddFrameOrEnd(std::optional<DecodedFrame> decoded) {
+/// Adds a frame to the queue, unless the clip was restarted while the frame was being decoded.
+void ClipDecoder::AddFrame(DecodedFrame decoded) {
   const std::lock_guard lock(mutex);
-  // If the clip was restarted in the meantime, discard this frame.
   if (shouldRestart) return;
-  hasEnded = !decoded;
-  if (decoded) {
-    decodedFrames.push_back(std::move(*decoded));
-  } else if (!isPrepared && error.empty()) {
-    error = "it has no image that can be shown";
-  }
+  decodedFrames.push_back(std::move(decoded));
   isPrepared = true;
+  changed.notify_all();
+}
+
+/// Called when there is no further frame. Does nothing if the clip was restarted in the meantime.
+void ClipDecoder::MarkAsEnded() {
+  const std::lock_guard lock(mutex);
+  if (shouldRestart) return;
+  if (!isPrepared) error = "no video frame can be displayed";
+  isPrepared = hasEnded = true;
   changed.notify_all();
 }
 

@@ -44,8 +44,7 @@ class ClipDecoder {
 
   // `Error`, `Texture` and `Sound` may be called only after `IsPrepared` has returned true.
 
-  /// Why the clip can't be played. The text refers to the clip as "it": the caller must add the clip's name.
-  /// Empty if there was no error.
+  /// Why the clip can't be played. Empty if there was no error.
   const std::string& Error() const { return error; }
   /// A texture with the first video frame. Null if it couldn't be created on the decoder's thread.
   const TexturePtr& Texture() const { return texture; }
@@ -53,8 +52,9 @@ class ClipDecoder {
   const std::shared_ptr<VideoSound>& Sound() const { return sound; }
 
   /// If a new frame is due at `playbackSeconds`, moves it to `image` and returns true. `playbackSeconds`: the
-  /// time since the first frame, including previous loops. If decoding is too slow, `playbackSeconds` is set
-  /// back to the end of the latest frame, so that the clip falls behind instead of skipping frames.
+  /// time since the first frame, including previous loop iterations. If decoding is too slow,
+  /// `playbackSeconds` is set back to the end of the latest frame, so that the clip falls behind instead of
+  /// skipping frames.
   bool ReplaceImageIfDue(double& playbackSeconds, Image& image);
   /// Like `ReplaceImageIfDue`, but waits until the frame for this time is decoded.
   bool WaitForImage(double playbackSeconds, Image& image);
@@ -64,7 +64,7 @@ class ClipDecoder {
  private:
   struct DecodedFrame {
     Image image;
-    /// In seconds since the first video frame, including previous loops.
+    /// In seconds since the first video frame, including previous loop iterations.
     double start = 0, end = 0;
   };
 
@@ -77,7 +77,8 @@ class ClipDecoder {
   /// Whether the next frame is the first one of a loop iteration.
   bool IsAtLoopStart() const { return latestFrameEnd <= loopStart; }
   void CreateTexture(const Image& firstImage);
-  void AddFrameOrEnd(std::optional<DecodedFrame> decoded);
+  void AddFrame(DecodedFrame decoded);
+  void MarkAsEnded();
   bool PopLatestDueFrame(double playbackSeconds, Image& image);
   Image PopReusableImage();
 

@@ -35,7 +35,7 @@ void FrameConverter::SetFormat(const FrameFormat& newFormat) {
   if (!converter) return;
   const int isSourceFullRange = format.colorRange == AVCOL_RANGE_JPEG;
   constexpr int isTargetFullRange = 1;
-  // Keep the colors as they are. These are fixed-point numbers with 16 fractional bits.
+  // Keep the colors unchanged. The values are fixed-point numbers with 16 fractional bits.
   constexpr int Brightness = 0, Contrast = 1 << 16, Saturation = 1 << 16;
   Av::sws_setColorspaceDetails(converter, Av::sws_getCoefficients(format.colorMatrix), isSourceFullRange,
                                Av::sws_getCoefficients(SWS_CS_DEFAULT), isTargetFullRange, Brightness,

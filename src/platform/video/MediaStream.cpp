@@ -16,12 +16,12 @@ constexpr const char* SupportedContainers =
 /// Maximum size of a video frame. Several frames must fit into memory at once.
 constexpr std::int64_t MaxPixels = 4096 * 2304;
 
-/// Limits each memory allocation of the libraries, in the whole process. A damaged file can declare tables
+/// Limits each memory allocation of the libraries, in the whole process. A corrupt file can declare tables
 /// that would exhaust memory. Even the largest supported frames, and the tables of a video of many hours,
 /// need only a fifth of this limit.
 constexpr std::size_t MaxAllocationBytes = std::size_t{256} << 20;
 
-/// In seconds. Without this minimum, a damaged looping clip with zero-length frames would loop forever within
+/// In seconds. Without this minimum, a corrupt looping clip with zero-length frames would loop forever within
 /// one update.
 constexpr double MinFrameDuration = 0.001;
 
@@ -42,7 +42,7 @@ int VideoThreadCount() {
 }
 
 void ConfigureLibraries() {
-  // By default, the libraries print many lines for a damaged file.
+  // By default, the libraries print many lines for a corrupt file.
   Av::av_log_set_level(AV_LOG_QUIET);
   Av::av_max_alloc(MaxAllocationBytes);
 }
@@ -97,8 +97,7 @@ ErrorMessage MediaStream::OpenDecoder(Kind kind) {
   const AVCodec* codec = nullptr;
   streamIndex = Av::av_find_best_stream(file, mediaType, /*wanted_stream_nb=*/-1, /*related_stream=*/-1,
                                         &codec, /*flags=*/0);
-  if (streamIndex < 0 || !codec)
-    return isVideo ? "it has no images that can be decoded" : "it has no sound that can be decoded";
+  if (streamIndex < 0 || !codec) return isVideo ? "no decodable video stream" : "no decodable audio stream";
 
   decoder = Av::avcodec_alloc_context3(codec);
   packet = Av::av_packet_alloc();
@@ -108,7 +107,7 @@ ErrorMessage MediaStream::OpenDecoder(Kind kind) {
   const AVStream& stream = *file->streams[streamIndex];
   if (isVideo) {
     const std::int64_t pixelCount = std::int64_t{stream.codecpar->width} * stream.codecpar->height;
-    if (pixelCount > MaxPixels) return "its images are larger than 4096 x 2304";
+    if (pixelCount > MaxPixels) return "the resolution exceeds 4096 x 2304";
     DiscardOtherStreams();
     decoder->thread_count = VideoThreadCount();
   }
@@ -153,7 +152,7 @@ const AVFrame* MediaStream::TryNext() {
   return nullptr;
 }
 
-/// Reads the next packet of the file. The decoder may need several packets for a frame.
+/// Passes the next packet of the file to the decoder, which may need several packets for a frame.
 void MediaStream::SendPacketToDecoder() {
   if (Av::av_read_frame(file, packet) < 0) {
     hasReadAllPackets = true;

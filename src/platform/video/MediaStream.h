@@ -27,7 +27,7 @@ class MediaStream {
   MediaStream(const MediaStream&) = delete;
   MediaStream& operator=(const MediaStream&) = delete;
 
-  /// Returns the next frame, which is valid until the next call, or null at the end. Skips damaged frames.
+  /// Returns the next frame, which is valid until the next call, or null at the end. Skips corrupt frames.
   const AVFrame* Next();
   /// Like `Next`, but reads at most one packet of the file, so that it returns quickly. Also returns null if
   /// the frame isn't complete yet: call it again until `HasEnded`.
@@ -44,8 +44,7 @@ class MediaStream {
 
  private:
   MediaStream() = default;
-  // `Open`, `OpenFile` and `OpenDecoder` return an empty string on success, otherwise an error message that
-  // refers to the file as "it".
+  // `Open`, `OpenFile` and `OpenDecoder` return an error message, or an empty string on success.
   ErrorMessage Open(const std::filesystem::path& path, Kind kind, const std::atomic<bool>& isCanceled);
   ErrorMessage OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled);
   ErrorMessage OpenDecoder(Kind kind);

@@ -16,7 +16,7 @@ class VideoClip {
   struct Output {
     Graphics& graphics;
     AudioMixer& mixer;
-    /// Closes the decoders of destroyed clips.
+    /// Used to close the decoders of destroyed clips in the background.
     Workers& workers;
     /// Whether to wait for the decoder if a video frame isn't ready in time. Tools and tests need this for
     /// reproducible output. Otherwise, a clip that is slow to decode falls behind.
@@ -32,7 +32,7 @@ class VideoClip {
 
   /// Whether loading has finished, successfully or with an error.
   bool IsPrepared() const { return prepared; }
-  /// Why a prepared clip can't be shown. Empty if there was no error.
+  /// Why a prepared clip can't be played. Empty if there was no error.
   const std::string& Error() const { return decoder->Error(); }
   /// The texture that always holds the current video frame. Null until the clip is prepared.
   const TexturePtr& Texture() const { return texture; }
@@ -56,7 +56,7 @@ class VideoClip {
   AudioSource source;
   TexturePtr texture;
   Image image;
-  /// Seconds since the first frame, including previous loops.
+  /// Seconds since the first frame, including previous loop iterations.
   double time = 0;
   bool prepared = false;
   bool playing = false;

@@ -24,10 +24,10 @@ class VideoSound : public AudioClip {
 
   // The following functions can be called from any thread.
 
-  /// Sets the length of a loop, after which the audio starts again.
+  /// Sets the length of a loop iteration, after which the audio starts again.
   void SetLoopLength(double seconds) { sharedState->loopLength = seconds; }
-  /// Reports the playback position of the video, in seconds since the start of the first loop. The audio
-  /// seeks to it if it's out of sync.
+  /// Seeks if the audio is out of sync with the video. `videoSeconds`: the time since the first video frame,
+  /// including previous loop iterations.
   void SyncTo(double videoSeconds);
   void Seek(double videoSeconds) { sharedState->seekTarget = videoSeconds; }
 

@@ -33,8 +33,8 @@ void SetDisplayLostHandler(std::function<void()> handler) {
   displayLostHandler = std::move(handler);
   mainThread = std::this_thread::get_id();
   XSetIOErrorHandler([](Display*) -> int {
-    // A thread that loads textures may notice the loss first. Wait until the main thread blocks at its next
-    // access to the display: until then, it may change data that the handler uses.
+    // If another thread notices the loss first, wait until the main thread blocks at its next access to the
+    // display. Until then, the main thread may change data that the handler uses.
     constexpr std::chrono::milliseconds maxFrameTime(200);
     if (std::this_thread::get_id() != mainThread) std::this_thread::sleep_for(maxFrameTime);
     displayLostHandler();

@@ -22,10 +22,10 @@ std::array<struct sigaction, Signals.size()> previousHandlers;
 /// Alternate stack for the signal handler: after a stack overflow, the main thread's stack has no space left.
 std::array<std::byte, 64 * 1024> handlerStack;
 stack_t previousHandlerStack;
-/// The list of values for the report, double-buffered: `SetValue` writes to the buffer that isn't in use, so
-/// that the handler always finds a complete list.
-std::array<std::string, 2> valueListBuffers;
-std::atomic<const std::string*> currentValueList;
+/// The values from `SetValue`, as the text for the report. Double-buffered: `SetValue` writes to the unused
+/// buffer, so that the handler always finds a complete text.
+std::array<std::string, 2> valuesTextBuffers;
+std::atomic<const std::string*> valuesText = &valuesTextBuffers[0];
 
 void WriteTo(int file, const char* text, std::size_t length) {
   [[maybe_unused]] const auto written = write(file, text, length);
@@ -41,7 +41,7 @@ void WriteReport(int signal) {
   const char* signalName = sigabbrev_np(signal);
   WriteTo(file, signalName, std::strlen(signalName));
   WriteTo(file, "\n", 1);
-  const std::string& values = *currentValueList.load();
+  const std::string& values = *valuesText.load();
   WriteTo(file, values.data(), values.size());
   std::array<void*, 64> callStack;
   backtrace_symbols_fd(callStack.data(), backtrace(callStack.data(), callStack.size()), file);
@@ -60,7 +60,6 @@ void HandleCrash(int signal) {
 /// Installs the signal handler for crashes, with an alternate stack.
 CrashReportFile::CrashReportFile(std::filesystem::path file) {
   reportPath = file.native();
-  currentValueList = &valueListBuffers[0];
   // Call `backtrace` once now: its first call loads a library, which isn't safe in a signal handler.
   void* unused;
   backtrace(&unused, 1);
@@ -81,10 +80,11 @@ CrashReportFile::~CrashReportFile() {
 /// can't allocate memory.
 void CrashReportFile::SetValue(const std::string& key, const std::string& value) {
   values[key] = value;
-  std::string& list = currentValueList == &valueListBuffers[0] ? valueListBuffers[1] : valueListBuffers[0];
-  list.clear();
-  for (const auto& [name, value] : values) list.append(name).append(" = ").append(value).append("\n");
-  currentValueList = &list;
+  const bool isFirstInUse = valuesText == &valuesTextBuffers[0];
+  std::string& unusedBuffer = valuesTextBuffers[isFirstInUse ? 1 : 0];
+  unusedBuffer.clear();
+  for (const auto& [name, value] : values) unusedBuffer.append(name).append(" = ").append(value).append("\n");
+  valuesText = &unusedBuffer;
 }
 
 }  // namespace Plotvane

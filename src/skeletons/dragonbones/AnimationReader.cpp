@@ -23,25 +23,26 @@ auto ReadValues(const std::vector<Frame>& frames, Read&& read) {
 template <class Pose>
 class PartChannels {
  public:
-  PartChannels(std::vector<Channel<Pose>>& channels, int part, const Pose& setup)
-      : setup(setup), channels(channels), part(part) {}
+  PartChannels(std::vector<Channel<Pose>>& channels, int part, const Pose& setupPose)
+      : setupPose(setupPose), channels(channels), part(part) {}
 
-  /// Animates one member of the pose: `values[i]` is its value at `frames[i]`. If all values equal the setup
-  /// pose, no channel is needed.
-  void AddChannel(float Pose::*member, const std::vector<Frame>& frames, const std::vector<float>& values) {
-    const bool hasChange = std::ranges::any_of(values, [&](float value) { return value != setup.*member; });
-    if (hasChange) channels.push_back({part, member, MakeKeys(frames, values)});
+  /// Animates a property that has the value `values[i]` at `frames[i]`. If all values equal the setup pose,
+  /// no channel is needed.
+  void AddChannel(float Pose::*property, const std::vector<Frame>& frames, const std::vector<float>& values) {
+    const bool hasChange =
+        std::ranges::any_of(values, [&](float value) { return value != setupPose.*property; });
+    if (hasChange) channels.push_back({part, property, MakeKeys(frames, values)});
   }
 
-  /// Animates one member of the pose: `poses[i]` is the whole pose at `frames[i]`.
-  void AddChannel(float Pose::*member, const std::vector<Frame>& frames, const std::vector<Pose>& poses) {
+  /// Animates one property of a pose. `poses[i]` is the whole pose at `frames[i]`.
+  void AddChannel(float Pose::*property, const std::vector<Frame>& frames, const std::vector<Pose>& poses) {
     std::vector<float> values;
-    for (const Pose& pose : poses) values.push_back(pose.*member);
-    AddChannel(member, frames, values);
+    for (const Pose& pose : poses) values.push_back(pose.*property);
+    AddChannel(property, frames, values);
   }
 
  protected:
-  const Pose& setup;
+  const Pose& setupPose;
 
  private:
   std::vector<Channel<Pose>>& channels;
@@ -64,11 +65,11 @@ float AddFullTurns(float shortest, float clockwiseTurns) {
 }
 
 /// Reads the angle of each frame. Successive angles can differ by more than a full turn.
-std::vector<float> ReadRotations(const std::vector<Frame>& frames, const char* member, float setup) {
+std::vector<float> ReadRotations(const std::vector<Frame>& frames, const char* member, float setupPose) {
   std::vector<float> rotations;
   for (std::size_t i = 0; i < frames.size(); ++i) {
     // The file stores clockwise angles, relative to the setup pose.
-    const float angle = setup - Number(*frames[i].data, member);
+    const float angle = setupPose - Number(*frames[i].data, member);
     if (i == 0) {
       rotations.push_back(angle);
       continue;
@@ -86,25 +87,25 @@ class BoneChannels : public PartChannels<BonePose> {
   using PartChannels::PartChannels;
 
   void AddPosition(const std::vector<Frame>& frames) {
-    Add(&BonePose::x, frames, [&](const Json& data) { return setup.x + Number(data, "x"); });
-    Add(&BonePose::y, frames, [&](const Json& data) { return setup.y - Number(data, "y"); });
+    Add(&BonePose::x, frames, [&](const Json& data) { return setupPose.x + Number(data, "x"); });
+    Add(&BonePose::y, frames, [&](const Json& data) { return setupPose.y - Number(data, "y"); });
   }
   void AddScale(const std::vector<Frame>& frames, const char* x, const char* y) {
-    Add(&BonePose::scaleX, frames, [&](const Json& data) { return setup.scaleX * Number(data, x, 1); });
-    Add(&BonePose::scaleY, frames, [&](const Json& data) { return setup.scaleY * Number(data, y, 1); });
+    Add(&BonePose::scaleX, frames, [&](const Json& data) { return setupPose.scaleX * Number(data, x, 1); });
+    Add(&BonePose::scaleY, frames, [&](const Json& data) { return setupPose.scaleY * Number(data, y, 1); });
   }
   void AddRotation(const std::vector<Frame>& frames, const char* member) {
-    AddChannel(&BonePose::rotation, frames, ReadRotations(frames, member, setup.rotation));
+    AddChannel(&BonePose::rotation, frames, ReadRotations(frames, member, setupPose.rotation));
   }
   /// `readSkew` returns the skew angle of a frame, which is clockwise.
   void AddShear(const std::vector<Frame>& frames, float (*readSkew)(const Json& data)) {
-    Add(&BonePose::shearY, frames, [&](const Json& data) { return setup.shearY - readSkew(data); });
+    Add(&BonePose::shearY, frames, [&](const Json& data) { return setupPose.shearY - readSkew(data); });
   }
 
  private:
   template <class Read>
-  void Add(float BonePose::*member, const std::vector<Frame>& frames, Read&& read) {
-    AddChannel(member, frames, ReadValues(frames, read));
+  void Add(float BonePose::*property, const std::vector<Frame>& frames, Read&& read) {
+    AddChannel(property, frames, ReadValues(frames, read));
   }
 };
 
@@ -179,8 +180,8 @@ class DeformKeyWriter {
  public:
   using DeformKey = DeformChannel::DeformKey;
 
-  DeformKeyWriter(const Shape& shape, const BindPose& bindPose, AnimationDataBudget& budget)
-      : shape(shape), bindPose(bindPose), budget(budget) {
+  DeformKeyWriter(const Shape& shape, const BindPose& bindPose, AnimationMemoryLimit& memoryLimit)
+      : shape(shape), bindPose(bindPose), memoryLimit(memoryLimit) {
     firstInfluences.push_back(0);
     for (std::size_t i = 0; i < shape.VertexCount(); ++i) {
       const std::size_t count = shape.influenceCounts.empty() ? 1 : shape.influenceCounts[i];
@@ -235,7 +236,7 @@ class DeformKeyWriter {
       endVertex = std::max(endVertex, to.EndVertex());
     }
     endVertex = std::min(endVertex, shape.VertexCount());
-    budget.Use(firstInfluences[endVertex]);
+    memoryLimit.Reserve(firstInfluences[endVertex]);
     if (firstVertex >= endVertex) return;
 
     key.firstInfluence = firstInfluences[firstVertex];
@@ -250,7 +251,7 @@ class DeformKeyWriter {
 
   const Shape& shape;
   const BindPose& bindPose;
-  AnimationDataBudget& budget;
+  AnimationMemoryLimit& memoryLimit;
   /// Index of each vertex's first influence in `Shape::influences`; at the end, the number of influences.
   std::vector<std::size_t> firstInfluences;
 };
@@ -277,8 +278,6 @@ void ArmatureReader::ReadAnimation(const Json& source) {
   animation.name = Text(source, "name");
   animation.duration = Number(source, "duration", 1) / frameRate;
   animation.playCount = Integer(source, "playTimes", 1);
-  // An entry for this animation, which `ReadDisplayFrames` fills.
-  armature->constantDisplays.emplace_back();
   ReadBoneFrames(source, animation);
   ReadSlotFrames(source, animation);
   ReadIkFrames(source, animation);
@@ -290,13 +289,15 @@ void ArmatureReader::ReadBoneFrames(const Json& source, Animation& animation) {
   for (const Json& timeline : List(source, "bone")) {
     const int bone = FindIndex(Text(timeline, "name"), boneByName);
     if (bone < 0) continue;
-    BoneChannels channels(animation.bones, bone, skeleton.bones[bone].setup);
+    BoneChannels channels(animation.bones, bone, skeleton.bones[bone].setupPose);
     ReadTransformFrames(List(timeline, "frame"), frameRate, channels);
     ReadSeparateFrames(timeline, frameRate, channels);
   }
 }
 
 void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
+  // Start the list of displays that don't change during this animation. `ReadDisplayFrames` fills the list.
+  armature->constantDisplays.emplace_back();
   for (const Json& timeline : List(source, "slot")) {
     const int slot = FindIndex(Text(timeline, "name"), slotByName);
     if (slot < 0) continue;
@@ -309,9 +310,8 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
   }
 }
 
-// Reads which displays a slot shows during the animation. If there is only one, adds it to `constantDisplays`
-// instead of creating a channel, so that `Armature::SetDisplay` can override it. `indexMember`: name of the
-// JSON member with the display's index.
+// Reads which of its displays a slot shows during the animation. `indexMember`: name of the JSON member with
+// the display's index.
 void ArmatureReader::ReadDisplayFrames(const Json& list, const char* indexMember, int slot,
                                        Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(list, frameRate);
@@ -326,10 +326,12 @@ void ArmatureReader::ReadDisplayFrames(const Json& list, const char* indexMember
   const bool isConstant =
       std::ranges::all_of(displays, [&](int display) { return display == displays.front(); });
   if (isConstant) {
-    // The last entry belongs to the current animation.
-    armature->constantDisplays.back().push_back({slot, displays.front()});
+    // Don't create a channel, so that `Armature::SetDisplay` can override the display.
+    std::vector<SlotDisplay>& animationDisplays = armature->constantDisplays.back();
+    animationDisplays.push_back({slot, displays.front()});
     return;
   }
+  // Each display has an attachment with the same index.
   AttachmentChannel& channel = animation.attachments.emplace_back();
   channel.slot = slot;
   for (std::size_t i = 0; i < frames.size(); ++i) channel.keys.push_back({frames[i].time, displays[i]});
@@ -346,7 +348,7 @@ void ArmatureReader::ReadColorFrames(const Json& list, int slot, Animation& anim
     const Json* const color = FindColor(data);
     return color ? ReadColor(*color) : SlotPose();
   });
-  PartChannels<SlotPose> channels(animation.slots, slot, skeleton.slots[slot].setup);
+  PartChannels<SlotPose> channels(animation.slots, slot, skeleton.slots[slot].setupPose);
   for (const auto component : ColorComponents) channels.AddChannel(component, frames, poses);
 }
 
@@ -358,7 +360,7 @@ void ArmatureReader::ReadIkFrames(const Json& source, Animation& animation) {
     const int index = static_cast<int>(constraint - skeleton.constraints.begin());
     std::vector<Frame> frames = ReadFrames(List(timeline, "frame"), frameRate);
     const std::vector<ConstraintPose> poses = ReadValues(frames, ReadIkPose);
-    PartChannels<ConstraintPose> channels(animation.constraints, index, constraint->setup);
+    PartChannels<ConstraintPose> channels(animation.constraints, index, constraint->setupPose);
     channels.AddChannel(&ConstraintPose::mix, frames, poses);
     // The bend direction can't be interpolated: it changes at the frame.
     for (Frame& frame : frames) frame.ease = Ease::Hold;
@@ -380,7 +382,7 @@ void ArmatureReader::ReadDeformFrames(const Json& source, Animation& animation) 
     if (slot < 0 || frames.empty()) continue;
     const Attachment* const mesh = FindMesh(armature->displays[slot], Text(timeline, "name"));
     if (!mesh) continue;
-    const DeformKeyWriter writer(*mesh->shape, bindPoses[mesh->deformId], dataBudget);
+    const DeformKeyWriter writer(*mesh->shape, bindPoses[mesh->deformId], memoryLimit);
     animation.deforms.push_back({slot, mesh->deformId, writer.MakeKeys(frames)});
   }
 }
@@ -394,7 +396,7 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
     const std::vector<std::pair<int, int>> moves = ReadSlotMoves(*frame.data);
     // Without moves, leave `order.slots` empty: it then stands for the original order.
     if (moves.empty()) continue;
-    dataBudget.Use(skeleton.slots.size());
+    memoryLimit.Reserve(skeleton.slots.size());
     order.slots = ReorderSlots(skeleton.slots.size(), moves);
     Expect(!order.slots.empty(), "a draw order moves a slot out of range or two slots to the same position");
   }

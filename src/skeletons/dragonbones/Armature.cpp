@@ -25,7 +25,8 @@ struct Armature::NestedArmature {
 
 /// The displays of another file, retargeted to this armature's bones.
 struct Armature::AppliedSkin {
-  struct ReplacedSlot {
+  /// A slot whose attachments the skin replaces.
+  struct SkinSlot {
     int slot = 0;
     SlotAttachments attachments;
   };
@@ -44,8 +45,8 @@ struct Armature::AppliedSkin {
   }
 
   DataPtr source;
-  std::vector<ReplacedSlot> replacedSlots;
-  /// Keeps the attachments in `replacedSlots` alive.
+  std::vector<SkinSlot> slots;
+  /// Keeps the attachments in `slots` alive.
   std::vector<AttachmentPtr> attachments;
 };
 
@@ -169,7 +170,7 @@ void Armature::ReplaceSkin(const DataPtr& source) {
   if (!sourceArmature || !sourceArmature->hasSkin) return;
   const auto existing = std::ranges::find(skins, source, &AppliedSkin::source);
   const AppliedSkin& skin = existing == skins.end() ? CreateSkin(source) : **existing;
-  for (const auto& [slot, attachments] : skin.replacedSlots) {
+  for (const auto& [slot, attachments] : skin.slots) {
     skinAttachments[slot] = attachments;
     slots[slot].skin = &skin;
   }
@@ -184,15 +185,14 @@ const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
   const Retargeter retargeter(sourceSkeleton, *model->skeleton);
   for (std::size_t sourceSlot = 0; sourceSlot < sourceSkeleton.slots.size(); ++sourceSlot) {
     const int slot = model->skeleton->FindSlot(sourceSkeleton.slots[sourceSlot].name);
-    if (slot >= 0) AddReplacedSlot(skin, slot, sourceSlot, retargeter);
+    if (slot >= 0) AddSlotToSkin(skin, slot, sourceSlot, retargeter);
   }
   return skin;
 }
 
-// Adds the attachments that replace those of a slot to a skin. They are copied from `sourceSlot`, a slot in
-// the skin's file.
-void Armature::AddReplacedSlot(AppliedSkin& skin, int slot, std::size_t sourceSlot,
-                               const Retargeter& retargeter) {
+// Adds a slot to the skin. Its attachments are copies of those of `sourceSlot`, a slot in the skin's file.
+void Armature::AddSlotToSkin(AppliedSkin& skin, int slot, std::size_t sourceSlot,
+                             const Retargeter& retargeter) {
   const ArmatureModel& sourceArmature = *skin.source->File().firstArmature;
   const std::vector<AttachmentPtr>& sourceAttachments =
       skin.source->GetAttachments(sourceArmature)[sourceSlot];
@@ -203,7 +203,7 @@ void Armature::AddReplacedSlot(AppliedSkin& skin, int slot, std::size_t sourceSl
   // Animations of this armature can select any of its own displays, even if the skin has fewer.
   const std::size_t ownDisplayCount = model->displays[slot].size();
   attachments.resize(std::max(attachments.size(), ownDisplayCount));
-  skin.replacedSlots.push_back({slot, std::move(attachments)});
+  skin.slots.push_back({slot, std::move(attachments)});
 }
 
 void Armature::DeleteUnusedSkins() {
@@ -230,9 +230,8 @@ void Armature::SetBoneOffset(const BoneOffset& offset) {
 bool Armature::UpdatePoseIfChanged() {
   if (!hasChanged) return false;
   hasChanged = false;
-  // Delete unused skins here rather than in `ReplaceSkin`. Rebuilding a scene applies all skins of a
-  // character again, one after another. If each call deleted the skin that it replaces, all of them would
-  // have to be created again.
+  // Delete unused skins here rather than in `ReplaceSkin`. When a scene is rebuilt, each call of
+  // `ReplaceSkin` would otherwise delete a skin that a later call needs again.
   DeleteUnusedSkins();
   PoseSkeleton();
   UpdateNestedArmatures();

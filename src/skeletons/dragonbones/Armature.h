@@ -85,7 +85,7 @@ class Armature {
                                        const Display& display);
 
   const AppliedSkin& CreateSkin(const DataPtr& source);
-  void AddReplacedSlot(AppliedSkin& skin, int slot, std::size_t sourceSlot, const Retargeter& retargeter);
+  void AddSlotToSkin(AppliedSkin& skin, int slot, std::size_t sourceSlot, const Retargeter& retargeter);
   /// Deletes skins that are no longer used by any slot.
   void DeleteUnusedSkins();
 

@@ -36,12 +36,12 @@ Affine ReadMatrix(const std::vector<float>& numbers, std::size_t first) {
   return {matrix[0], -matrix[1], -matrix[2], matrix[3], matrix[4], -matrix[5]};
 }
 
-Inherit ReadInherit(const Json& bone) {
+InheritMode ReadInheritMode(const Json& bone) {
   const bool inheritsRotation = Flag(bone, "inheritRotation", true);
   const bool inheritsScale = Flag(bone, "inheritScale", true);
-  if (!inheritsRotation) return inheritsScale ? Inherit::NoRotation : Inherit::Nothing;
-  if (inheritsScale) return Inherit::All;
-  return Flag(bone, "inheritReflection", true) ? Inherit::NoScale : Inherit::NoScaleOrReflection;
+  if (!inheritsRotation) return inheritsScale ? InheritMode::NoRotation : InheritMode::Nothing;
+  if (inheritsScale) return InheritMode::All;
+  return Flag(bone, "inheritReflection", true) ? InheritMode::NoScale : InheritMode::NoScaleOrReflection;
 }
 
 BlendMode ReadBlendMode(const std::string& name) {
@@ -176,10 +176,10 @@ ConstraintPose ReadIkPose(const Json& constraint) {
   return {.mix = Number(constraint, "weight", 1), .bendsPositive = bendsClockwise ? 0.0F : 1.0F};
 }
 
-void AnimationDataBudget::Use(std::size_t valueCount) {
+void AnimationMemoryLimit::Reserve(std::size_t valueCount) {
   constexpr std::size_t MaxValues = 10'000'000;
-  usedCount += valueCount;
-  Expect(usedCount <= MaxValues, "the animations are too large");
+  totalCount += valueCount;
+  Expect(totalCount <= MaxValues, "the animations are too large");
 }
 
 std::shared_ptr<ArmatureModel> ArmatureReader::Read() {
@@ -226,9 +226,9 @@ void ArmatureReader::ReadBones() {
     skeleton.bones.push_back({.name = Text(source, "name"),
                               .parent = parent < 0 ? -1 : boneByFileIndex[parent],
                               .length = Number(source, "length"),
-                              .inherit = ReadInherit(source),
+                              .inheritMode = ReadInheritMode(source),
                               .inheritsPosition = Flag(source, "inheritTranslation", true),
-                              .setup = ReadPose(Find(source, "transform"))});
+                              .setupPose = ReadPose(Find(source, "transform"))});
   }
   for (const auto& [name, fileIndex] : fileIndexByName) boneByName[name] = boneByFileIndex[fileIndex];
 }
@@ -240,7 +240,7 @@ void ArmatureReader::ReadSlots() {
     slot.name = Text(source, "name");
     slot.bone = FindBone(source, "parent");
     slot.blend = ReadBlendMode(Text(source, "blendMode"));
-    if (const Json* color = Find(source, "color")) slot.setup = ReadColor(*color);
+    if (const Json* color = Find(source, "color")) slot.setupPose = ReadColor(*color);
     armature->setupDisplays.push_back(Integer(source, "displayIndex"));
   }
 }
@@ -256,7 +256,7 @@ void ArmatureReader::ReadIkConstraints() {
     const bool rotatesParent = Integer(source, "chain") > 0 && parent >= 0;
     if (rotatesParent) constraint.bones.push_back(parent);
     constraint.bones.push_back(bone);
-    constraint.setup = ReadIkPose(source);
+    constraint.setupPose = ReadIkPose(source);
     constraint.kind = IkConstraint{};
   }
 }

@@ -27,13 +27,13 @@ using BindPose = std::map<int, Affine>;
 
 /// Limits the memory for animations. A small malformed file could otherwise exhaust it: a key that deforms a
 /// mesh can store offsets for the whole mesh, and a key that changes the draw order lists all slots.
-class AnimationDataBudget {
+class AnimationMemoryLimit {
  public:
   /// Throws a FileFormatError if the animations have too many values in total.
-  void Use(std::size_t valueCount);
+  void Reserve(std::size_t valueCount);
 
  private:
-  std::size_t usedCount = 0;
+  std::size_t totalCount = 0;
 };
 
 /// Reads an armature of a skeleton file. Converts its coordinates from y down and clockwise angles to y up
@@ -95,7 +95,7 @@ class ArmatureReader {
   std::vector<int> boneByFileIndex;
   /// The bind pose of each mesh that animations can deform, by `Attachment::deformId`.
   std::vector<BindPose> bindPoses;
-  AnimationDataBudget dataBudget;
+  AnimationMemoryLimit memoryLimit;
 };
 
 }  // namespace Plotvane::Skeletons::Dragonbones

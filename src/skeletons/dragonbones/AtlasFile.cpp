@@ -24,7 +24,7 @@ std::shared_ptr<const AtlasFile> AtlasFile::Parse(std::string_view text, std::st
     Expect(json.is_object(), "the file isn't a JSON object");
     const auto atlas = std::make_shared<AtlasFile>();
     atlas->imagePath = Text(json, "imagePath");
-    // An atlas without an image is treated as missing, not as invalid.
+    // Leave `error` empty: an atlas without an image is treated like a missing file.
     if (atlas->imagePath.empty()) return nullptr;
     atlas->width = Number(json, "width");
     atlas->height = Number(json, "height");

@@ -168,7 +168,7 @@ KeyParts DragonbonesLoader::Key(const std::string& path, const std::vector<std::
 
 // `keyParts`: the path of the skeleton, then those of its atlases. Without atlas paths, uses the atlas with
 // the same name as the skeleton.
-void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
+void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onFinished) {
   const std::string skeletonPath = keyParts.empty() ? "" : keyParts[0];
   const bool hasAtlasPaths = keyParts.size() > 1 && !keyParts[1].empty();
   std::vector<std::string> atlasPaths;
@@ -176,15 +176,16 @@ void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onL
     atlasPaths.assign(keyParts.begin() + 1, keyParts.end());
   } else {
     const std::string atlasPath = DefaultAtlasPath(skeletonPath);
-    if (atlasPath.empty()) return onLoaded();
+    if (atlasPath.empty()) return onFinished();
     atlasPaths.push_back(atlasPath);
   }
 
-  const auto onDone = WrapWithAliveCheck([this, onLoaded = std::move(onLoaded)](auto character) {
+  const auto onDone = WrapWithAliveCheck([this, onFinished = std::move(onFinished)](auto character) {
     value = std::move(character);
-    onLoaded();
+    onFinished();
   });
-  // Atlases that are listed in the key contain the full paths of their images.
+  // Atlases that are listed in the key contain the full paths of their images. The default atlas only
+  // contains the name of its image.
   const bool hasImagePaths = hasAtlasPaths;
   const auto load = std::make_shared<CharacterLoad>(media, cache->GetFiles(media.provider),
                                                     std::move(atlasPaths), hasImagePaths, onDone);

@@ -40,7 +40,7 @@ class DragonbonesLoader : public LoadableResource<const DragonBonesData> {
       : media(media), cache(std::move(cache)) {}
 
   static KeyParts Key(const std::string& path, const std::vector<std::string>& atlasPaths);
-  void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
+  void Load(const KeyParts& keyParts, std::function<void()> onFinished) override;
 
   /// Returns the path of the image of an atlas: a PNG file in the folder of the atlas. Only used if the
   /// resource key doesn't list the atlases. Otherwise, `AtlasFile::imagePath` is the full path.

@@ -13,7 +13,7 @@ Retargeter::Retargeter(const Model& from, const Model& to) {
 Retargeter::Replacement Retargeter::FindReplacement(const Bone& bone, const Model& to) const {
   const int matchingBone = to.FindBone(bone.name);
   if (matchingBone >= 0) return {.newBone = matchingBone};
-  const Affine toParent = ComputeTransform(bone, /*parent=*/{}, bone.setup);
+  const Affine toParent = ComputeTransform(bone, /*parent=*/{}, bone.setupPose);
   // A root bone is replaced by the root bone of the new skeleton, which is its first bone.
   const bool isRoot = bone.parent < 0;
   if (isRoot) return {.newBone = 0, .toNewBone = toParent};

@@ -81,10 +81,10 @@ class AnimationReader {
 
   /// Adds a channel for one property of a bone, slot or constraint. `component`: see `ReadKey`.
   template <class Part>
-  void AddChannel(std::vector<Channel<Part>>& channels, int index, float Part::*value, const Json& keys,
+  void AddChannel(std::vector<Channel<Part>>& channels, int index, float Part::*property, const Json& keys,
                   std::size_t component, const KeyMember& member) {
     if (keys.empty()) return;
-    Channel<Part>& channel = Append(channels, {index, value});
+    Channel<Part>& channel = Append(channels, {index, property});
     for (const Json& json : keys) {
       Key key = ReadKey(json, component, [&](float stored) { return member.ToFinalValue(stored); });
       key.value = member.Read(json);
@@ -95,16 +95,16 @@ class AnimationReader {
   // --- Bones
 
   void ReadBoneTimelines(int bone, const Json& timelines) {
-    const BonePose& setup = builder.model.bones[bone].setup;
-    const auto readOffset = [&](const char* timeline, std::size_t component, float BonePose::*value,
+    const BonePose& setupPose = builder.model.bones[bone].setupPose;
+    const auto readOffset = [&](const char* timeline, std::size_t component, float BonePose::*property,
                                 const char* name) {
-      const KeyMember member{.name = name, .defaultValue = 0, .offset = setup.*value};
-      AddChannel(animation.bones, bone, value, List(timelines, timeline), component, member);
+      const KeyMember member{.name = name, .defaultValue = 0, .offset = setupPose.*property};
+      AddChannel(animation.bones, bone, property, List(timelines, timeline), component, member);
     };
-    const auto readFactor = [&](const char* timeline, std::size_t component, float BonePose::*value,
+    const auto readFactor = [&](const char* timeline, std::size_t component, float BonePose::*property,
                                 const char* name) {
-      const KeyMember member{.name = name, .defaultValue = 1, .factor = setup.*value};
-      AddChannel(animation.bones, bone, value, List(timelines, timeline), component, member);
+      const KeyMember member{.name = name, .defaultValue = 1, .factor = setupPose.*property};
+      AddChannel(animation.bones, bone, property, List(timelines, timeline), component, member);
     };
     readOffset("rotate", 0, &BonePose::rotation, "value");
     readOffset("translate", 0, &BonePose::x, "x");
@@ -139,13 +139,13 @@ class AnimationReader {
     ReadAttachmentChanges(slot, List(timelines, "attachment"));
   }
 
-  /// Animates the red, green and blue components of a color, and alpha if `values` includes it.
+  /// Animates the red, green and blue components of a color, and alpha if `properties` includes it.
   /// `firstComponent`: the component of red, see `ReadKey`.
-  void ReadColor(int slot, const Json& keys, const char* name, std::span<float SlotPose::*const> values,
+  void ReadColor(int slot, const Json& keys, const char* name, std::span<float SlotPose::*const> properties,
                  std::size_t firstComponent) {
     if (keys.empty()) return;
-    for (std::size_t i = 0; i < values.size(); ++i) {
-      Channel<SlotPose>& channel = Append(animation.slots, {slot, values[i]});
+    for (std::size_t i = 0; i < properties.size(); ++i) {
+      Channel<SlotPose>& channel = Append(animation.slots, {slot, properties[i]});
       for (const Json& json : keys) {
         Key key = ReadKey(json, firstComponent + i, std::identity{});
         const Color color = ToColor(Text(json, name, "ffffffff"));
@@ -187,10 +187,10 @@ class AnimationReader {
   }
 
   /// Reads the keys of a boolean. It changes at each key, without interpolation.
-  void ReadFlag(int constraint, float ConstraintPose::*value, const Json& keys, const char* name,
+  void ReadFlag(int constraint, float ConstraintPose::*property, const Json& keys, const char* name,
                 bool defaultValue) {
     if (keys.empty()) return;
-    Channel<ConstraintPose>& channel = Append(animation.constraints, {constraint, value});
+    Channel<ConstraintPose>& channel = Append(animation.constraints, {constraint, property});
     for (const Json& json : keys) {
       const float flag = Flag(json, name, defaultValue) ? 1.0F : 0.0F;
       channel.keys.push_back({.time = ReadTime(json), .value = flag, .ease = Ease::Hold});
@@ -199,15 +199,15 @@ class AnimationReader {
 
   /// Animates the blend weights of a transform or path constraint.
   void ReadMixTimeline(int constraint, const Json& keys) {
-    constexpr std::array values{&ConstraintPose::mixRotate, &ConstraintPose::mixX,
-                                &ConstraintPose::mixY,      &ConstraintPose::mixScaleX,
-                                &ConstraintPose::mixScaleY, &ConstraintPose::mixShearY};
+    constexpr std::array properties{&ConstraintPose::mixRotate, &ConstraintPose::mixX,
+                                    &ConstraintPose::mixY,      &ConstraintPose::mixScaleX,
+                                    &ConstraintPose::mixScaleY, &ConstraintPose::mixShearY};
     if (keys.empty()) return;
-    for (std::size_t i = 0; i < values.size(); ++i) {
-      Channel<ConstraintPose>& channel = Append(animation.constraints, {constraint, values[i]});
+    for (std::size_t i = 0; i < properties.size(); ++i) {
+      Channel<ConstraintPose>& channel = Append(animation.constraints, {constraint, properties[i]});
       for (const Json& json : keys) {
         Key key = ReadKey(json, i, std::identity{});
-        key.value = ReadMixes(json).*values[i];
+        key.value = ReadMixes(json).*properties[i];
         channel.keys.push_back(key);
       }
     }
@@ -221,9 +221,9 @@ class AnimationReader {
 
   /// The number is called "value" in some files, and has the name of the timeline in others. Keys omit it if
   /// it is 0, so all keys must be checked to find out which name the file uses.
-  void ReadPathTimeline(int constraint, float ConstraintPose::*value, const Json& keys, const char* name) {
+  void ReadPathTimeline(int constraint, float ConstraintPose::*property, const Json& keys, const char* name) {
     const bool hasName = std::ranges::any_of(keys, [&](const Json& key) { return key.contains(name); });
-    AddChannel(animation.constraints, constraint, value, keys, 0, {.name = hasName ? name : "value"});
+    AddChannel(animation.constraints, constraint, property, keys, 0, {.name = hasName ? name : "value"});
   }
 
   // --- Deformed attachments

@@ -22,7 +22,7 @@ class SpineLoader : public LoadableResource<SpineCharacter> {
  public:
   explicit SpineLoader(Media& media) : media(media) {}
 
-  void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
+  void Load(const KeyParts& keyParts, std::function<void()> onFinished) override;
 
  private:
   struct Files;
@@ -34,7 +34,7 @@ class SpineLoader : public LoadableResource<SpineCharacter> {
   void ReloadSkeleton(const FilesPtr& files);
   void LoadAtlasPages(const FilesPtr& files);
   void SetPageTexture(Page& page, TexturePtr texture);
-  /// Creates the character, unless its files are missing or invalid. Then calls `Files::onLoaded`.
+  /// Creates the character, unless its files are missing or invalid. Then calls `Files::onFinished`.
   void FinishLoading(Files& files);
 
   Media& media;

@@ -10,12 +10,12 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-Inherit ToInherit(const std::string& name) {
-  if (name == "onlyTranslation") return Inherit::Nothing;
-  if (name == "noRotationOrReflection") return Inherit::NoRotation;
-  if (name == "noScale") return Inherit::NoScale;
-  if (name == "noScaleOrReflection") return Inherit::NoScaleOrReflection;
-  return Inherit::All;
+InheritMode ToInheritMode(const std::string& name) {
+  if (name == "onlyTranslation") return InheritMode::Nothing;
+  if (name == "noRotationOrReflection") return InheritMode::NoRotation;
+  if (name == "noScale") return InheritMode::NoScale;
+  if (name == "noScaleOrReflection") return InheritMode::NoScaleOrReflection;
+  return InheritMode::All;
 }
 
 BlendMode ToBlendMode(const std::string& name) {
@@ -29,15 +29,15 @@ void ReadBones(const Json& bones, SpineModelBuilder& builder) {
   for (const Json& json : bones) {
     Bone bone{.name = Text(json, "name"),
               .length = Number(json, "length"),
-              .inherit = ToInherit(Text(json, "transform")),
+              .inheritMode = ToInheritMode(Text(json, "transform")),
               .needsSkin = Flag(json, "skin", false),
-              .setup = {.x = Number(json, "x"),
-                        .y = Number(json, "y"),
-                        .rotation = Number(json, "rotation"),
-                        .scaleX = Number(json, "scaleX", 1),
-                        .scaleY = Number(json, "scaleY", 1),
-                        .shearX = Number(json, "shearX"),
-                        .shearY = Number(json, "shearY")}};
+              .setupPose = {.x = Number(json, "x"),
+                            .y = Number(json, "y"),
+                            .rotation = Number(json, "rotation"),
+                            .scaleX = Number(json, "scaleX", 1),
+                            .scaleY = Number(json, "scaleY", 1),
+                            .shearX = Number(json, "shearX"),
+                            .shearY = Number(json, "shearY")}};
     // A parent always comes earlier in the file.
     if (const Json* parent = Find(json, "parent"))
       bone.parent = FindIndex(builder.bones, parent->get<std::string>());
@@ -55,7 +55,7 @@ void ReadSlots(const Json& slots, SpineModelBuilder& builder) {
     slot.name = Text(json, "name");
     slot.bone = FindIndex(builder.bones, Text(json, "bone"));
     slot.blend = ToBlendMode(Text(json, "blend"));
-    slot.setup = {light.r, light.g, light.b, light.a, dark.r, dark.g, dark.b};
+    slot.setupPose = {light.r, light.g, light.b, light.a, dark.r, dark.g, dark.b};
     builder.slots.try_emplace(slot.name, index);
     builder.attachmentNames.emplace_back();
     if (const Json* attachment = Find(json, "attachment"))
@@ -64,14 +64,14 @@ void ReadSlots(const Json& slots, SpineModelBuilder& builder) {
 }
 
 Constraint ReadIkConstraint(const Json& json, const SpineModelBuilder& builder) {
-  ConstraintPose setup;
-  setup.mix = Number(json, "mix", 1);
-  setup.softness = Number(json, "softness");
-  setup.bendsPositive = Flag(json, "bendPositive", true);
-  setup.compresses = Flag(json, "compress", false);
-  setup.stretches = Flag(json, "stretch", false);
+  ConstraintPose setupPose;
+  setupPose.mix = Number(json, "mix", 1);
+  setupPose.softness = Number(json, "softness");
+  setupPose.bendsPositive = Flag(json, "bendPositive", true);
+  setupPose.compresses = Flag(json, "compress", false);
+  setupPose.stretches = Flag(json, "stretch", false);
   return {.target = FindIndex(builder.bones, Text(json, "target")),
-          .setup = setup,
+          .setupPose = setupPose,
           .kind = IkConstraint{.isUniform = Flag(json, "uniform", false)}};
 }
 
@@ -84,8 +84,9 @@ Constraint ReadTransformConstraint(const Json& json, const SpineModelBuilder& bu
                                                   .shearY = Number(json, "shearY")},
                                        .isLocal = Flag(json, "local", false),
                                        .isRelative = Flag(json, "relative", false)};
-  return {
-      .target = FindIndex(builder.bones, Text(json, "target")), .setup = ReadMixes(json), .kind = constraint};
+  return {.target = FindIndex(builder.bones, Text(json, "target")),
+          .setupPose = ReadMixes(json),
+          .kind = constraint};
 }
 
 Constraint ReadPathConstraint(const Json& json, const SpineModelBuilder& builder) {
@@ -99,10 +100,11 @@ Constraint ReadPathConstraint(const Json& json, const SpineModelBuilder& builder
   if (rotationMode == "chain") constraint.rotationMode = PathConstraint::Rotation::Chain;
   if (rotationMode == "chainScale") constraint.rotationMode = PathConstraint::Rotation::ChainScale;
   constraint.rotation = Number(json, "rotation");
-  ConstraintPose setup = ReadMixes(json);
-  setup.position = Number(json, "position");
-  setup.spacing = Number(json, "spacing");
-  return {.target = FindIndex(builder.slots, Text(json, "target")), .setup = setup, .kind = constraint};
+  ConstraintPose setupPose = ReadMixes(json);
+  setupPose.position = Number(json, "position");
+  setupPose.spacing = Number(json, "spacing");
+  return {
+      .target = FindIndex(builder.slots, Text(json, "target")), .setupPose = setupPose, .kind = constraint};
 }
 
 /// A constraint that has been read, but isn't part of the model yet.

@@ -63,7 +63,7 @@ class ModalUI {
   /// Sets the opacity of the dark layer behind the dialogs.
   void SetBackdropOpacity(float opacity) { host.background.fill.a = opacity; }
 
-  /// Shows a dialog on top of the others. The result identifies it for `CloseModal`.
+  /// Shows a dialog on top of the others. The result identifies the dialog for `CloseModal`.
   OpenDialogPtr Push(Dialog dialog, OnAnswer onAnswer);
   /// Like `Push`, but returns a task that waits for the player's answer.
   Task<std::string> PushAndWait(Scheduler& scheduler, Dialog dialog);

@@ -40,7 +40,7 @@ GameTextUI::GameTextUI(Ui::Element& root, std::string& layoutErrors) : root(root
                       .Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
   japaneseText->SetActive(false);
-  japaneseLayoutFontSize = japaneseText->FontSize();
+  designedJapaneseFontSize = japaneseText->FontSize();
   autoOnButton->SetActive(false);
   textView->onTap = [this] { onScrollableTextTap(); };
   root.onFrame = [this](float seconds) {
@@ -157,8 +157,9 @@ void GameTextUI::FitJapaneseFontSize() {
   // All Japanese characters have the same width, which is proportional to the font size.
   const float charWidthPerFontSize = japaneseText->Advance(U'あ') / japaneseText->FontSize();
   if (charWidthPerFontSize <= 0 || lineWidth <= 0) return;
-  const float charsAtLayoutFontSize = lineWidth / charWidthPerFontSize / japaneseLayoutFontSize;
-  japaneseCharsPerLine = std::max(MinJapaneseCharsPerLine, static_cast<int>(charsAtLayoutFontSize));
+  // The font size from the layout file determines how many characters fit into a line.
+  const float fittingChars = lineWidth / charWidthPerFontSize / designedJapaneseFontSize;
+  japaneseCharsPerLine = std::max(MinJapaneseCharsPerLine, static_cast<int>(fittingChars));
   const float fontSize = lineWidth / charWidthPerFontSize / static_cast<float>(japaneseCharsPerLine);
   japaneseText->SetFontSize(std::floor(fontSize));
 }

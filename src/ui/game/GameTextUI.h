@@ -75,8 +75,8 @@ class GameTextUI {
 
   /// The text of the story, before it is wrapped.
   std::string message;
-  /// Font size of Japanese texts in the layout.
-  float japaneseLayoutFontSize = 0;
+  /// Font size of Japanese texts in the layout file.
+  float designedJapaneseFontSize = 0;
   int japaneseCharsPerLine = 0;
   /// Width of the text box when the last Japanese text was wrapped.
   float lastLineWidth = 0;

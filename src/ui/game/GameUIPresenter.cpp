@@ -40,7 +40,7 @@ GameUIPresenter::GameUIPresenter(GameUIView& view, Engine& engine, Content& cont
     listener->OnBacklogVisible(false);
   };
   view.TextBox().onAutoModeChange = [this](bool on) { SetAutoMode(on); };
-  // A tap anywhere continues the story, but a text that can be scrolled intercepts it.
+  // A tap anywhere continues the story, but a text that can be scrolled intercepts the tap.
   view.TextBox().onScrollableTextTap = [&engine] { engine.QueueTap(); };
   // Pausing hides the text box, so that the player can look at the scene.
   view.TextBox().onHideButton = [&content] { content.PauseIfRunning(); };
@@ -101,7 +101,7 @@ bool GameUIPresenter::OnBack() {
 
 void GameUIPresenter::SetTextBoxVisible(bool visible) {
   view.TextBox().SetVisible(visible);
-  // While the player has paused to look at the scene, options can't be selected and must not cover it.
+  // While the player has paused to look at the scene, the options must not cover it.
   view.Questions().SetVisible(isChoiceOpen && !content.IsPausedByPlayer());
   listener->OnTextBoxVisible(visible);
 }

@@ -77,23 +77,23 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
   }
 };
 
-// Finds the elements of two games in the layout. In the count game, the player has to tap often enough, and
-// in the rhythm game at the right moments.
+// Finds the elements of both games in the layout: `CountGame` requires a number of presses, and `RhythmGame`
+// requires presses at the right moments.
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
   layoutErrors += Ui::Binder(root)
                       .Bind("countGame", countGameView)
-                      .Bind("countHint", countGameHint)
+                      .Bind("countHint", countHint)
                       .Bind("dial", dial)
-                      .Bind("countFlash", pressFlash)
-                      .Bind("counts", pressCountPanel)
-                      .Bind("count", pressCountText)
+                      .Bind("countFlash", countFlash)
+                      .Bind("counts", countPanel)
+                      .Bind("count", countText)
                       .Bind("targetCount", targetCountText)
-                      .Bind("reached", successIcon)
+                      .Bind("reached", reachedIcon)
                       .Bind("rhythmGame", rhythmGameView)
                       .Bind("track", track)
                       .Bind("mark", mark)
                       .Bind("markFlash", markFlash)
-                      .Bind("frames", pictureViews)
+                      .Bind("frames", pictureList)
                       .Bind("passedCount", passedCountText)
                       .Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
@@ -103,7 +103,7 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(ro
   ring->background.border = dial->background.border;
   countdownRing = ring.get();
   dial->Add(std::move(ring));
-  PrepareFlash(*pressFlash);
+  PrepareFlash(*countFlash);
   PrepareFlash(*markFlash);
   root.SetActive(false);
 }
@@ -122,20 +122,20 @@ void QuickTimeUI::Show(const QuickTimeGame& game, float downwardOffset) {
 }
 
 void QuickTimeUI::PrepareNewGame() {
-  shownPresses = 0;
-  shownOutcomes = 0;
+  shownPressCount = 0;
+  shownOutcomeCount = 0;
   // `ShowRhythmGame` needs the width of the track.
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
 }
 
 void QuickTimeUI::ShowCountGame(const CountGame& game) {
-  if (game.pressCount != shownPresses) Flash(*pressFlash);
-  shownPresses = game.pressCount;
-  pressCountText->SetText(std::to_string(game.pressCount));
+  if (game.pressCount != shownPressCount) Flash(*countFlash);
+  shownPressCount = game.pressCount;
+  countText->SetText(std::to_string(game.pressCount));
   targetCountText->SetText("/ " + std::to_string(game.targetCount));
-  countGameHint->SetActive(!game.Succeeded());
-  pressCountPanel->SetActive(!game.Succeeded());
-  successIcon->SetActive(game.Succeeded());
+  countHint->SetActive(!game.Succeeded());
+  countPanel->SetActive(!game.Succeeded());
+  reachedIcon->SetActive(game.Succeeded());
   countdownRing->remaining = std::clamp(game.timeLeft / game.time, 0.0f, 1.0f);
 }
 
@@ -144,8 +144,8 @@ void QuickTimeUI::ShowRhythmGame(const RhythmGame& game) {
   ShowPicturesOnTrack(game);
   FlashOnNewOutcome(game);
   const auto passed =
-      std::ranges::count(game.frames, RhythmGame::Outcome::Passed, &RhythmGame::PictureFrame::outcome);
-  passedCountText->SetText(std::to_string(passed) + " / " + std::to_string(game.frames.size()));
+      std::ranges::count(game.pictures, RhythmGame::Outcome::Passed, &RhythmGame::Picture::outcome);
+  passedCountText->SetText(std::to_string(passed) + " / " + std::to_string(game.pictures.size()));
 }
 
 void QuickTimeUI::ShowTrackAndMark(const RhythmGame& game) {
@@ -157,18 +157,18 @@ void QuickTimeUI::ShowTrackAndMark(const RhythmGame& game) {
   markFlash->background.radius = markFlash->Area().height / 2;
 }
 
-// Pictures move along the track. The player has to tap when one is at the mark.
+// Pictures move along the track. The player has to press when one is at the mark.
 void QuickTimeUI::ShowPicturesOnTrack(const RhythmGame& game) {
-  const auto& images = pictureViews->Children();
-  while (images.size() < game.frames.size()) pictureViews->Add(std::make_shared<Ui::ImageView>());
-  while (images.size() > game.frames.size()) images.back()->Remove();
-  for (std::size_t i = 0; i < game.frames.size(); ++i) {
-    const RhythmGame::PictureFrame& picture = game.frames[i];
-    auto& image = static_cast<Ui::ImageView&>(*images[i]);
-    image.SetTexture(picture.texture);
-    image.color = ToColor(game.ColorOf(picture));
-    PlaceOnTrack(image, *track, game, picture.x);
-    image.transform.opacity = PictureOpacity(game, picture.x);
+  const auto& views = pictureList->Children();
+  while (views.size() < game.pictures.size()) pictureList->Add(std::make_shared<Ui::ImageView>());
+  while (views.size() > game.pictures.size()) views.back()->Remove();
+  for (std::size_t i = 0; i < game.pictures.size(); ++i) {
+    const RhythmGame::Picture& picture = game.pictures[i];
+    auto& view = static_cast<Ui::ImageView&>(*views[i]);
+    view.SetTexture(picture.texture);
+    view.color = ToColor(game.ColorOf(picture));
+    PlaceOnTrack(view, *track, game, picture.x);
+    view.transform.opacity = PictureOpacity(game, picture.x);
   }
 }
 
@@ -176,13 +176,13 @@ void QuickTimeUI::ShowPicturesOnTrack(const RhythmGame& game) {
 void QuickTimeUI::FlashOnNewOutcome(const RhythmGame& game) {
   // Pictures pass or fail in order, so all pictures before the first pending one have an outcome.
   const auto firstPending =
-      std::ranges::find(game.frames, RhythmGame::Outcome::Pending, &RhythmGame::PictureFrame::outcome);
-  const auto outcomeCount = static_cast<std::size_t>(firstPending - game.frames.begin());
-  if (outcomeCount > shownOutcomes) {
-    markFlash->background.fill = ToColor(game.ColorOf(game.frames[outcomeCount - 1]));
+      std::ranges::find(game.pictures, RhythmGame::Outcome::Pending, &RhythmGame::Picture::outcome);
+  const auto outcomeCount = static_cast<std::size_t>(firstPending - game.pictures.begin());
+  if (outcomeCount > shownOutcomeCount) {
+    markFlash->background.fill = ToColor(game.ColorOf(game.pictures[outcomeCount - 1]));
     Flash(*markFlash);
   }
-  shownOutcomes = outcomeCount;
+  shownOutcomeCount = outcomeCount;
 }
 
 }  // namespace Plotvane

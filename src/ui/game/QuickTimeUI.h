@@ -32,27 +32,27 @@ class QuickTimeUI {
 
   // Elements of the count game, in which the player has to reach a number of presses.
   Ui::Element* countGameView = nullptr;
-  Ui::Element* countGameHint = nullptr;
+  Ui::Element* countHint = nullptr;
   Ui::Element* dial = nullptr;
-  Ui::Element* pressFlash = nullptr;
-  /// Contains the two texts below.
-  Ui::Element* pressCountPanel = nullptr;
-  Ui::Text* pressCountText = nullptr;
+  Ui::Element* countFlash = nullptr;
+  /// Parent of the two texts below.
+  Ui::Element* countPanel = nullptr;
+  Ui::Text* countText = nullptr;
   Ui::Text* targetCountText = nullptr;
-  Ui::Element* successIcon = nullptr;
+  Ui::Element* reachedIcon = nullptr;
   CountdownRing* countdownRing = nullptr;
   /// Number of presses at the last update.
-  int shownPresses = 0;
+  int shownPressCount = 0;
 
   // Elements of the rhythm game, in which the player has to press at the right moments.
   Ui::Element* rhythmGameView = nullptr;
   Ui::ImageView* track = nullptr;
   Ui::ImageView* mark = nullptr;
   Ui::Element* markFlash = nullptr;
-  Ui::Element* pictureViews = nullptr;
+  Ui::Element* pictureList = nullptr;
   Ui::Text* passedCountText = nullptr;
   /// Number of pictures that had passed or failed at the last update.
-  std::size_t shownOutcomes = 0;
+  std::size_t shownOutcomeCount = 0;
 };
 
 }  // namespace Plotvane

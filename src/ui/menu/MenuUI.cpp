@@ -51,7 +51,7 @@ ErrorMessage MenuUI::Bind(Ui::Canvas& canvas, const Clock& clock) {
                                  .Bind("screens", screens)
                                  .Bind("backdrop", backdrop)
                                  .Bind("welcome", welcome)
-                                 .Bind("buttons", buttons)
+                                 .Bind("buttons", overlayButtons)
                                  .Bind("offers", offers)
                                  .Bind("games", games)
                                  .Bind("balances", balances)
@@ -125,9 +125,11 @@ void MenuUI::Open(Screen screen, bool hasBackButton, bool closable) {
   screens->SetActive(true);
   // Hide the offers: in landscape, the screen would cover them only partly.
   offers->SetActive(false);
-  // While the player has to select a season, no story is loaded. The backdrop hides the empty scene.
-  backdrop->SetActive(!closable);
-  welcome->SetActive(!closable);
+  // The player can always close the menu, except while no story is loaded.
+  const bool isStoryLoaded = closable;
+  // The backdrop hides the empty scene.
+  backdrop->SetActive(!isStoryLoaded);
+  welcome->SetActive(!isStoryLoaded);
   screenElement.SetActive(true);
   UpdateHeader();
 }
@@ -210,7 +212,7 @@ Task<> MenuUI::ExitAfterConfirmation() {
 }
 
 void MenuUI::SetButtonsVisible(bool visible) {
-  buttons->SetActive(visible);
+  overlayButtons->SetActive(visible);
   UpdateHeader();
 }
 
@@ -234,9 +236,8 @@ void MenuUI::UpdateHeader() {
     const bool isExchange = tab == ShopUI::Tab::Exchange;
     header->SetVisible(isExchange || tab == ShopUI::Tab::Rubies, isExchange || tab == ShopUI::Tab::Tickets);
   } else {
-    // The balances are hidden together with the buttons over the story.
-    const bool areButtonsVisible = buttons->IsActive();
-    header->SetVisible(areButtonsVisible && rubyHeaderVisible, areButtonsVisible && ticketHeaderVisible);
+    const bool isOverlayVisible = overlayButtons->IsActive();
+    header->SetVisible(isOverlayVisible && rubyHeaderVisible, isOverlayVisible && ticketHeaderVisible);
   }
 }
 

@@ -106,8 +106,8 @@ class MenuUI {
   std::unique_ptr<MenuModalUI> modal;
   Ui::Element *screens = nullptr, *backdrop = nullptr, *welcome = nullptr, *offers = nullptr,
               *games = nullptr;
-  /// The buttons over the story.
-  Ui::Element* buttons = nullptr;
+  /// Parent of the buttons that are shown over the story.
+  Ui::Element* overlayButtons = nullptr;
 
   std::optional<Screen> currentScreen;
   bool isClosable = false;

@@ -183,10 +183,10 @@ void Jackpot::Back() {
   });
 }
 
-void Jackpot::SetAvailable(bool canStartRound) {
-  available = canStartRound;
-  availableText->SetActive(available);
-  unavailableText->SetActive(!available);
+void Jackpot::SetAvailable(bool available) {
+  isAvailable = available;
+  availableText->SetActive(isAvailable);
+  unavailableText->SetActive(!isAvailable);
 }
 
 void Jackpot::SetPoints(int balance) {
@@ -229,7 +229,7 @@ void Jackpot::AdvancePhase() {
   if (IsAnimating()) return;
   switch (phase) {
     case Phase::Idle:
-      if (available && host.onRequestResult && host.onResult) StartRound();
+      if (isAvailable && host.onRequestResult && host.onResult) StartRound();
       break;
     case Phase::WaitingForResult:
       break;
@@ -283,16 +283,16 @@ void Jackpot::StopReel(int index) {
 // Returns the index of the symbol at which a reel stops. If the player has won, all reels show the same
 // symbol. Otherwise, neighboring reels show different ones.
 int Jackpot::ChooseSymbol(int reelIndex) {
-  // Opening the game again during a round resets the reels. The previous reel then has no symbol.
-  const int previousReelSymbol = reelIndex > 0 ? GetReel(reelIndex - 1).Target() : Reel::NoTarget;
+  // Reopening the game during a round resets the reels. `TargetSymbol` then returns `NoSymbol`.
+  const int previousSymbol = reelIndex > 0 ? GetReel(reelIndex - 1).TargetSymbol() : Reel::NoSymbol;
   const bool isWon = currentResult.points > 0;
-  if (!isWon) return RandomSymbolExcept(previousReelSymbol);
+  if (!isWon) return RandomSymbolExcept(previousSymbol);
 
   const auto serverSymbol = std::ranges::find(symbolNames, currentResult.symbol);
   if (serverSymbol != symbolNames.end()) return static_cast<int>(serverSymbol - symbolNames.begin());
   // The server hasn't named a symbol: the first reel selects one, and the others repeat it.
-  if (previousReelSymbol != Reel::NoTarget) return previousReelSymbol;
-  return RandomSymbolExcept(Reel::NoTarget);
+  if (previousSymbol != Reel::NoSymbol) return previousSymbol;
+  return RandomSymbolExcept(Reel::NoSymbol);
 }
 
 int Jackpot::RandomSymbolExcept(int excluded) {
@@ -321,7 +321,7 @@ void Jackpot::DismissResult() {
 void Jackpot::ReturnToIdle() {
   SetPhase(Phase::Idle);
   exitButton->SetActive(true);
-  availableText->SetActive(available);
+  availableText->SetActive(isAvailable);
 }
 
 }  // namespace Plotvane

@@ -57,7 +57,7 @@ class Jackpot : public IMinigameScreen {
   /// Continues the round that was running when the game was closed.
   void StartGame(Host host) override;
   void Back() override;
-  void SetAvailable(bool canStartRound) override;
+  void SetAvailable(bool available) override;
   void SetPoints(int balance) override;
 
  private:
@@ -141,7 +141,7 @@ class Jackpot : public IMinigameScreen {
 
   Host host;
   Phase phase = Phase::Idle;
-  bool available = false;
+  bool isAvailable = false;
   /// Result of the current or last round.
   PlayResult currentResult;
 

@@ -26,7 +26,7 @@ void LogMissingSound(const std::string& error) {
 
 void JackpotSounds::LoadMusic() {
   std::string error;
-  const auto clip = AudioClip::Stream(ReadSoundFile("music"), AudioFormat::OggVorbis, "music", error);
+  const auto clip = AudioClip::CreateStreamed(ReadSoundFile("music"), AudioFormat::OggVorbis, "music", error);
   if (!clip) LogMissingSound(error);
   musicSource.SetClip(clip);
   musicSource.SetLoop(true);

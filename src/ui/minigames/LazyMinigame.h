@@ -12,13 +12,13 @@ namespace Plotvane {
 /// Creates a game on its first start: its images are large, and many players never start it.
 class LazyMinigame : public IMinigameScreen {
  public:
-  /// Creates the game. Returns null on failure; then the game closes immediately.
-  using Maker = std::function<std::unique_ptr<IMinigameScreen>()>;
-  LazyMinigame(std::string name, Maker make) : name(std::move(name)), make(std::move(make)) {}
+  /// Creates the game. If the result is null, the game closes immediately.
+  using Factory = std::function<std::unique_ptr<IMinigameScreen>()>;
+  LazyMinigame(std::string name, Factory create) : name(std::move(name)), create(std::move(create)) {}
 
   std::string Name() const override { return name; }
   void StartGame(Host host) override {
-    if (!game) game = make();
+    if (!game) game = create();
     if (!game) return host.onExit();
     game->SetAvailable(isAvailable);
     game->StartGame(std::move(host));
@@ -26,9 +26,9 @@ class LazyMinigame : public IMinigameScreen {
   void Back() override {
     if (game) game->Back();
   }
-  void SetAvailable(bool canStartRound) override {
-    isAvailable = canStartRound;
-    if (game) game->SetAvailable(canStartRound);
+  void SetAvailable(bool available) override {
+    isAvailable = available;
+    if (game) game->SetAvailable(available);
   }
   // The balance isn't stored for later: `Minigames` sets it again after each start.
   void SetPoints(int balance) override {
@@ -37,7 +37,7 @@ class LazyMinigame : public IMinigameScreen {
 
  private:
   const std::string name;
-  const Maker make;
+  const Factory create;
   std::unique_ptr<IMinigameScreen> game;
   bool isAvailable = false;
 };

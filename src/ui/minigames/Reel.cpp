@@ -11,11 +11,10 @@ namespace {
 
 // As fractions of the reel's width.
 constexpr float SymbolSpacing = 0.8f, SymbolWidth = 0.7f;
-/// Only a symbol that is closer to the middle than this is drawn with `middleScale`. As a fraction of the
-/// symbol spacing.
-constexpr float MiddleRange = 0.3f;
-/// How much the symbol in the middle grows when the reel has stopped.
-constexpr float MiddleGrowth = 0.1f;
+/// Maximum distance of the middle symbol from the reel's center, as a fraction of the symbol spacing.
+constexpr float MaxMiddleSymbolDistance = 0.3f;
+/// How much the middle symbol grows while it pulses.
+constexpr float PulseGrowth = 0.1f;
 
 /// The smallest movement per frame for which motion blur is drawn, as a fraction of the symbol spacing.
 constexpr float MinBlurredMovement = 0.05f;
@@ -36,7 +35,7 @@ float NearestToZero(float turns) {
 }  // namespace
 
 void Reel::Spin(float turnsPerSecond) {
-  target = NoTarget;
+  targetSymbol = NoSymbol;
   speed = turnsPerSecond;
 }
 
@@ -44,7 +43,7 @@ void Reel::Spin(float turnsPerSecond) {
 void Reel::RollTo(int symbolIndex, std::function<void()> onPulse) {
   constexpr float RollSeconds = 1, GrowSeconds = 0.2f, ShrinkSeconds = 0.4f;
   speed = 0;
-  target = symbolIndex;
+  targetSymbol = symbolIndex;
   // The animation starts at the first symbol, makes a full turn and continues to the target.
   const float targetPosition = static_cast<float>(symbolIndex) / static_cast<float>(symbols.size());
   const float turns = 1 + targetPosition;
@@ -53,17 +52,17 @@ void Reel::RollTo(int symbolIndex, std::function<void()> onPulse) {
   sequence.AddAnimation(RollSeconds, Easing::ElasticOut,
                         [this, turns](float progress) { position = Fraction(turns * progress); });
   sequence.AddAnimation(GrowSeconds, Easing::QuadIn,
-                        [this](float progress) { middleScale = 1 + MiddleGrowth * progress; });
+                        [this](float progress) { middleSymbolScale = 1 + PulseGrowth * progress; });
   sequence.AddCall(std::move(onPulse));
   sequence.AddAnimation(ShrinkSeconds, Easing::QuadOut,
-                        [this](float progress) { middleScale = 1 + MiddleGrowth * (1 - progress); });
+                        [this](float progress) { middleSymbolScale = 1 + PulseGrowth * (1 - progress); });
 }
 
 void Reel::Reset() {
   timeline.Reset();
   position = speed = frameMovement = 0;
-  target = NoTarget;
-  middleScale = 1;
+  targetSymbol = NoSymbol;
+  middleSymbolScale = 1;
 }
 
 void Reel::Tick(float seconds) {
@@ -110,8 +109,8 @@ void Reel::DrawSymbol(Ui::ElementPainter& painter, const TexturePtr& symbol, flo
   const bool isVisible = std::abs(y) <= (Area().height + maxSymbolHeight) / 2;
   if (!isVisible) return;
 
-  const bool isInMiddle = std::abs(y) < MiddleRange * symbolSpacing;
-  const float width = SymbolWidth * reelWidth * (isInMiddle ? middleScale : 1);
+  const bool isInMiddle = std::abs(y) < MaxMiddleSymbolDistance * symbolSpacing;
+  const float width = SymbolWidth * reelWidth * (isInMiddle ? middleSymbolScale : 1);
   const float height = width * static_cast<float>(symbol->Height()) / static_cast<float>(symbol->Width());
   const Vec2 center = Area().Center() + Vec2{0, y};
   const Rect area{center.x - width / 2, center.y - height / 2, width, height};

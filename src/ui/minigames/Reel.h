@@ -13,7 +13,7 @@ namespace Plotvane {
 /// symbol in the middle.
 class Reel : public Ui::Element {
  public:
-  static constexpr int NoTarget = -1;
+  static constexpr int NoSymbol = -1;
 
   explicit Reel(std::vector<TexturePtr> symbols) : symbols(std::move(symbols)) {}
 
@@ -28,8 +28,8 @@ class Reel : public Ui::Element {
 
   /// Whether the animation that `RollTo` has started is still running.
   bool IsRolling() const { return timeline.GetRemaining() > 0; }
-  /// Index of the symbol passed to `RollTo`, or `NoTarget` after `Spin` or `Reset`.
-  int Target() const { return target; }
+  /// Index of the symbol passed to `RollTo`, or `NoSymbol` after `Spin` or `Reset`.
+  int TargetSymbol() const { return targetSymbol; }
   /// Rotation in turns, from 0 to 1. With 8 symbols, symbol 2 is in the middle at 0.25.
   float Position() const { return position; }
 
@@ -44,9 +44,9 @@ class Reel : public Ui::Element {
   float position = 0;
   /// In turns per second.
   float speed = 0;
-  int target = NoTarget;
+  int targetSymbol = NoSymbol;
   /// Scale of the symbol in the middle.
-  float middleScale = 1;
+  float middleSymbolScale = 1;
   /// Rotation in the last frame, in turns. Determines the motion blur.
   float frameMovement = 0;
   CommandTimeline timeline;

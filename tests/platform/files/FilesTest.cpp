@@ -110,7 +110,7 @@ TEST(Settings, PersistAcrossInstances) {
   EXPECT_EQ(settings.GetString("ep_count", "none"), "none") << "a number must not be returned as text";
 }
 
-TEST(Settings, ReturnDefaultsIfFileIsDamaged) {
+TEST(Settings, ReturnDefaultsIfFileIsCorrupt) {
   const TemporaryFolder folder;
   const fs::path file = folder.path / "settings";
   ASSERT_FALSE(Files::Write(file, AsBytes("{\"uuid\": \"a")));

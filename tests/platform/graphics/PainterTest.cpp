@@ -272,7 +272,7 @@ TEST_F(PainterTest, DrawsBoxesGlyphsAndBordersInOneDrawCall) {
   Material ui(graphics.FindShader("UI"));
   ui.Set("_AtlasTex",
          graphics.CreateTexture({.format = PixelFormat::Alpha8, .width = 1, .height = 1, .pixels = {0}}));
-  // What the "UI" shader fills a rectangle with.
+  // Fill types of the "UI" shader
   constexpr float Glyph = 1, PlainColor = 2;
   const auto setFill = [](Mesh& mesh, float fill) {
     for (Vertex& vertex : mesh.vertices) vertex.extra2.w = fill;

@@ -63,7 +63,7 @@ TEST_F(DrawingTest, KeepsAspectRatioOfImages) {
   EXPECT_THAT(PixelAt(picture, 175, 1185), IsColor(Pixel{0, 0, 255}));
 }
 
-TEST_F(DrawingTest, LaysOutSingleLayerForSizeOfRenderTarget) {
+TEST_F(DrawingTest, AdaptsLayerToSizeOfRenderTarget) {
   Element& layer = Show(
       R"(<layer width="fill" height="fill"><layer name="corner" x="right" y="bottom" width="72" height="72"
       fill="#FF0000"/></layer>)");

@@ -223,7 +223,7 @@ long PeakMegabytes() {
   return usage.ru_maxrss / 1024;
 }
 
-/// A clip of which each test damages a copy.
+/// Tests with corrupt copies of a clip.
 class CorruptVideoTest : public VideoClipTest {
  protected:
   CorruptVideoTest() {
@@ -248,7 +248,7 @@ class CorruptVideoTest : public VideoClipTest {
 
 TEST_F(CorruptVideoTest, ReportsErrorIfNoFrameCanBeDecoded) {
   const std::string header = intactFile.substr(0, headerSize);
-  const std::pair<const char*, std::string> damagedFiles[] = {
+  const std::pair<const char*, std::string> corruptFiles[] = {
       {"empty.mp4", ""},
       {"text.mp4", "This is no clip."},
       {"playlist.mp4", "#EXTM3U\n#EXTINF:1,\nclip.mp4\n"},
@@ -258,12 +258,12 @@ TEST_F(CorruptVideoTest, ReportsErrorIfNoFrameCanBeDecoded) {
       {"noise.mp4", header + std::string(intactFile.size() - headerSize, '\xa5')},
   };
   const long megabytesBefore = PeakMegabytes();
-  for (const auto& [name, bytes] : damagedFiles) {
+  for (const auto& [name, bytes] : corruptFiles) {
     WriteAndPlay(name, bytes);
     EXPECT_FALSE(clip->Texture()) << name;
     EXPECT_NE(clip->Error(), "") << name;
   }
-  EXPECT_LT(PeakMegabytes(), megabytesBefore + 300) << "damaged tables must not fill the memory";
+  EXPECT_LT(PeakMegabytes(), megabytesBefore + 300) << "corrupt tables must not fill the memory";
 }
 
 TEST_F(CorruptVideoTest, ReportsErrorForMissingFileAndFolder) {

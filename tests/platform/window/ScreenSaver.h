@@ -2,7 +2,7 @@
 
 namespace Plotvane {
 
-/// Makes the X server's screen saver start after one second without input, and tells whether it is running.
+/// Makes the X server's screen saver start after one second without input.
 class ScreenSaver {
  public:
   ScreenSaver();

@@ -109,7 +109,7 @@ end	script
   EXPECT_THAT(invalid.output, testing::HasSubstr("line 1: invalid action \"1 dance\""));
 }
 
-TEST(StoryrunTest, ReportsInvalidArgumentsAndDamagedStories) {
+TEST(StoryrunTest, ReportsInvalidArgumentsAndCorruptStories) {
   const struct {
     const char* arguments;
     int exitCode;
