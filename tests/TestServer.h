@@ -49,7 +49,8 @@ class TestServer {
 /// Holds back responses of a test server, so that tests control when they arrive.
 class Gate {
  public:
-  /// Call this in a request handler. Blocks the request until `LetPass` releases it, or for a minute at most.
+  /// Call this in a request handler. Blocks the request until `ReleaseRequests` releases it, or for a minute
+  /// at most.
   void Wait() {
     std::unique_lock lock(mutex);
     ++waiting;
@@ -58,7 +59,7 @@ class Gate {
     --open;
   }
   /// Releases this number of requests: first those that are blocked, then the next ones.
-  void LetPass(int requestCount) {
+  void ReleaseRequests(int requestCount) {
     std::lock_guard lock(mutex);
     open += requestCount;
     changed.notify_all();

@@ -67,10 +67,10 @@ class VirtualDisplay {
 
  private:
   /// Reads the line break too: Xvfb would exit if the pipe was closed before it has written the whole line.
-  static std::string ReadLine(int file) {
+  static std::string ReadLine(int fileDescriptor) {
     std::string line;
     char next;
-    while (read(file, &next, 1) == 1 && next != '\n') line += next;
+    while (read(fileDescriptor, &next, 1) == 1 && next != '\n') line += next;
     return line;
   }
 

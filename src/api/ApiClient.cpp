@@ -16,7 +16,7 @@ namespace {
 constexpr int AppTypeNumber = 1;
 constexpr const char* OsType = "2";
 
-/// Without a value, logs an error and creates an empty header.
+/// Logs an error if the value is missing. The header is empty then.
 HttpHeader CreateRequiredHeader(const std::string& name, const OptionalText& value) {
   if (!value) Log::Error("Header " + name + " is required, but has no value");
   return {name, value.value_or("")};
@@ -67,7 +67,7 @@ ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> header
                                                   RetryPolicy retryPolicy) {
   Call call{.headers = std::move(headers), .retryPolicy = retryPolicy};
   if constexpr (requires { request.analyticsCommand; })
-    request.analyticsCommand = AttachPendingAnalytics(call);
+    request.analyticsCommand = CreateAnalyticsCommand(call);
   call.request = Encode(request);
   return SendAndDecode<Response>(std::move(call));
 }
@@ -77,9 +77,9 @@ ApiClient::Reply<Response> ApiClient::SendRequest(Request request, RetryPolicy r
   return SendRequest<Response>(/*headers=*/{}, std::move(request), retryPolicy);
 }
 
-/// Returns the queued analytics records, and locks them until `call` has finished. Returns nothing if there
-/// are none, or if another request is sending them.
-std::optional<AnalyticsCommand> ApiClient::AttachPendingAnalytics(Call& call) {
+/// Returns a command that sends the queued analytics records, and locks the queue until `call` has finished.
+/// Returns nothing if the queue is empty or locked by another request.
+std::optional<AnalyticsCommand> ApiClient::CreateAnalyticsCommand(Call& call) {
   const bool isInFlight = !analyticsInFlight.expired();
   if (!analyticsSink || isInFlight || !analyticsSink->HasPendingAnalytics()) return {};
   call.analyticsLock = std::make_shared<char>();
@@ -96,7 +96,7 @@ ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   std::optional<Response> response;
   if (outcome.status == ApiStatus::Ok) {
     response = DecodeResponse<Response>(outcome.response.body, call.retryPolicy, error);
-    if (response) RemoveStoredAnalytics(call, *response);
+    if (response) RemoveAcknowledgedAnalytics(call, *response);
   }
   call.analyticsLock.reset();  // The next request can send analytics.
 
@@ -106,10 +106,10 @@ ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   co_return std::move(*response);
 }
 
-/// Removes the analytics records that the server has stored from the queue.
+/// Removes analytics records from the queue if the response confirms that the server has stored them.
 template <class Response>
-void ApiClient::RemoveStoredAnalytics(const Call& call, const Response& response) const {
-  // `analyticsAnswers` contains the ids of these records.
+void ApiClient::RemoveAcknowledgedAnalytics(const Call& call, const Response& response) const {
+  // `analyticsAnswers` contains the ids of the stored records.
   if constexpr (requires { response.analyticsAnswers; }) {
     const bool containedAnalytics = call.analyticsLock != nullptr;
     if (containedAnalytics) analyticsSink->Remove(NonNullElements(response.analyticsAnswers));
@@ -217,20 +217,21 @@ Command050014 CreateNicknamesCommand(const std::string& dramaId) {
 
 }  // namespace
 
-/// Loads the player's saves, purchases and nicknames in a story, and opens a chapter.
+/// Loads the player's saves, purchases and nicknames in a story, and tells the server which chapter the
+/// player starts.
 ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int dramaId, int episodeId,
                                                                        int chapterId, int saveSlot,
                                                                        RetryPolicy retryPolicy) {
   const std::string drama = std::to_string(dramaId);
-  // The server identifies commands by numbers: 050008 opens a chapter, 050014 lists the nicknames.
-  const Command050008 openChapter{.drama_id = drama,
-                                  .episode_id = std::to_string(episodeId),
-                                  .chapter_id = std::to_string(chapterId),
-                                  .save_slot = std::to_string(saveSlot)};
+  // The server identifies commands by numbers: 050008 starts a chapter, 050014 lists the nicknames.
+  const Command050008 startChapter{.drama_id = drama,
+                                   .episode_id = std::to_string(episodeId),
+                                   .chapter_id = std::to_string(chapterId),
+                                   .save_slot = std::to_string(saveSlot)};
   return SendRequest<LoadGameProgressResponse>(
       {{"X-appVersion", appVersion}, {"X-osType", OsType}, {"X-referrer", ""}, {"X-versionCheck", "1"}},
       LoadGameProgressRequest{
-          .command050008 = openChapter,
+          .command050008 = startChapter,
           // Episode 0 requests the products of all episodes.
           .localProductsCommand = LocalProductsCommand{.drama_id = drama, .episode_id = "0"},
           .progressListCommand = ProgressListCommand{drama},
@@ -408,9 +409,9 @@ ApiClient::Reply<DramaDataResponse> ApiClient::GetDramaData(int dramaId) {
   return SendRequest<DramaDataResponse>(DramaDataRequest{DramaDataCommand{std::to_string(dramaId)}});
 }
 
-ApiClient::Reply<DramaManifestResponse> ApiClient::GetDramaManifest(int dramaId, int packageSerial) {
+ApiClient::Reply<DramaManifestResponse> ApiClient::GetDramaManifest(int dramaId, int serialNumber) {
   return SendRequest<DramaManifestResponse>(
-      DramaManifestRequest{DramaManifestCommand{std::to_string(dramaId), std::to_string(packageSerial)}});
+      DramaManifestRequest{DramaManifestCommand{std::to_string(dramaId), std::to_string(serialNumber)}});
 }
 
 ApiClient::Reply<DramaSearchResponse> ApiClient::SearchDramas(std::string keyword) {

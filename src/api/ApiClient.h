@@ -66,8 +66,8 @@ class ApiClient {
                                       OptionalText countryCode);
   Reply<Records::UserStatusResponse> GetUserStatus();
 
-  /// Also opens the chapter. This is free for the current chapter, but the next one costs a ticket: pass
-  /// `RetryPolicy::OnlyIfUnsent` for it.
+  /// Also starts the chapter on the server. A chapter that the player hasn't started before can cost a
+  /// ticket: pass `RetryPolicy::OnlyIfUnsent` for it.
   Reply<Records::LoadGameProgressResponse> LoadGameProgress(int dramaId, int episodeId, int chapterId,
                                                             int saveSlot,
                                                             RetryPolicy retryPolicy = RetryPolicy::Always);
@@ -102,13 +102,14 @@ class ApiClient {
   Reply<Records::Response050008> Send050008(int dramaId, int episodeId, int chapterId, int saveSlot,
                                             RetryPolicy retryPolicy = RetryPolicy::Always);
   Reply<Records::DramaDataResponse> GetDramaData(int dramaId);
-  Reply<Records::DramaManifestResponse> GetDramaManifest(int dramaId, int packageSerial);
+  Reply<Records::DramaManifestResponse> GetDramaManifest(int dramaId, int serialNumber);
   Reply<Records::DramaSearchResponse> SearchDramas(std::string keyword);
   Reply<Records::AppUrlResponse> GetAppUrl(std::string packageName);
   Reply<Records::ShopProductsResponse> GetShopProducts();
   Reply<Records::LogReportResponse> SendLogReport(std::string message, std::string logType,
                                                   std::string stackTrace);
-  /// Skips a value if the request already has a field with its name.
+  /// Sends a command with `values` as additional fields. If the command already has a field with the same
+  /// name, the value is skipped.
   Reply<Records::GenericCommandResponse> SendGenericCommand(int dramaId, int episodeId, int chapterId,
                                                             std::string description,
                                                             Records::Pairs<int> values);
@@ -130,14 +131,14 @@ class ApiClient {
   template <class Response, class Request>
   Reply<Response> SendRequest(std::vector<HttpHeader> headers, Request request,
                               RetryPolicy retryPolicy = RetryPolicy::Always);
-  /// Sends a request without special headers.
+  /// Sends a request without additional headers.
   template <class Response, class Request>
   Reply<Response> SendRequest(Request request, RetryPolicy retryPolicy = RetryPolicy::Always);
-  std::optional<Records::AnalyticsCommand> AttachPendingAnalytics(Call& call);
+  std::optional<Records::AnalyticsCommand> CreateAnalyticsCommand(Call& call);
   template <class Response>
   Reply<Response> SendAndDecode(Call call);
   template <class Response>
-  void RemoveStoredAnalytics(const Call& call, const Response& response) const;
+  void RemoveAcknowledgedAnalytics(const Call& call, const Response& response) const;
   Task<ApiTransport::Outcome> SendWithValidToken(const Call& call);
   void DisableAnalyticsIfRejected(const HttpResponse& response) const;
   Failure HandleInvalidResponse(ApiTransport::Outcome outcome, const Call& call, const std::string& error);

@@ -23,15 +23,15 @@ class Prefetch {
     pending->task = scheduler.Start(FulfillPromise(std::move(request), pending->response));
   }
   void Discard() { pending.reset(); }
-  /// Sends `next` as soon as the prefetch has finished, or immediately if there is none.
-  template <class Next>
-  Task<Result<Next>> SendAfterPrefetch(Task<Result<Next>> next) const {
+  /// Sends another request as soon as the prefetch has finished, or immediately if there is none.
+  template <class OtherResponse>
+  Task<Result<OtherResponse>> SendAfterPrefetch(Task<Result<OtherResponse>> otherRequest) const {
     if (pending) {
       // Copy the promise: `pending` may be reset while this task waits.
       const Promise<Result<Response>> response = pending->response;
       co_await response.Wait(scheduler);
     }
-    co_return co_await std::move(next);
+    co_return co_await std::move(otherRequest);
   }
 
   /// Returns the prefetched response. Sends `fallbackRequest` if there is no prefetch with this id, or if the

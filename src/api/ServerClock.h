@@ -11,7 +11,6 @@ class ServerClock : public Clock {
   explicit ServerClock(const Clock& device) : device(device) {}
 
   Time Now() const override { return device.Now() + offset; }
-  /// `serverTime`: the current time according to the server.
   void Set(Time serverTime) {
     // The server sends whole seconds, and the response takes time to arrive. Without a tolerance, the clock
     // would jump with each response.

@@ -41,7 +41,7 @@ std::string FormatLocalTime(int unixSeconds) {
 
 // Any response may report that the server is under maintenance or requires a newer version of the game. These
 // handlers then block the game with a message.
-void AppController::RegisterMaintenanceHandlers() {
+void AppController::RegisterServerMaintenanceHandlers() {
   service->SetForceUpdateHandler([this] { ShowRequiredUpdate(); });
   service->OnMaintenance([this](int endUnixTime, const std::string& link, const std::string& russianLink) {
     const bool isRussian = userSettings.language == RussianLanguageTitle;

@@ -24,7 +24,7 @@ void AppController::InitUI(const GameService::LoginResult& login) {
   menu->onExit = [this] {
     if (onQuit) onQuit();
   };
-  InitRewards(login.bonus);
+  ConnectRewardButtons(login.bonus);
   loginBonusTask = stage->scheduler.Start(menu->ShowLoginBonus(login.bonus.tickets, login.bonus.rubies));
 }
 
@@ -48,7 +48,7 @@ void AppController::ApplySettings(const LocalUserSettings& changed) {
 }
 
 Task<> AppController::WriteSettingsAfterDelay() {
-  co_await stage->scheduler.Seconds(SettingsWriteDelaySeconds);
+  co_await stage->scheduler.Delay(SettingsWriteDelaySeconds);
   userSettings.Write();
 }
 

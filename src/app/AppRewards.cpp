@@ -5,10 +5,11 @@
 
 namespace Plotvane {
 
-void AppController::InitRewards(const GameService::LoginBonus& bonus) {
-  menu->onEarnPoints = [this] { StartShopTask(ShowOfferwall()); };
+void AppController::ConnectRewardButtons(const GameService::LoginBonus& bonus) {
+  menu->onEarnPoints = [this] { StartShopTaskIfIdle(ShowOfferwall()); };
   if (bonus.videoBonus > 0)
-    menu->EnableVideoButton([this, points = bonus.videoBonus] { StartShopTask(OfferVideoBonus(points)); });
+    menu->EnableVideoButton(
+        [this, points = bonus.videoBonus] { StartShopTaskIfIdle(OfferVideoBonus(points)); });
   minigame->OfferMinigame(bonus);
 }
 
@@ -66,7 +67,7 @@ Task<> AppController::OfferVideoBonus(int points) {
   const auto bonus = co_await service->RequestVideoBonus();
   loadingIndicator.reset();
   if (!bonus) {
-    // If only the response was lost, the player has received the points.
+    // Don't show an error: if only the response was lost, the player has received the points.
     Log::Error(bonus.error().message);
     co_return;
   }

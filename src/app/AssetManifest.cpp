@@ -17,7 +17,7 @@ std::vector<AssetManifest::Asset> ReadAssets(const pugi::xml_node& parent) {
   return assets;
 }
 
-/// Returns the assets of all episodes and chapters. Several of them can list the same file.
+/// Returns the assets of all episodes and chapters. A file occurs several times if several of them list it.
 std::vector<AssetManifest::Asset> ListAllAssets(const std::vector<AssetManifest::Episode>& episodes) {
   std::vector<AssetManifest::Asset> assets;
   for (const AssetManifest::Episode& episode : episodes) {

@@ -8,7 +8,7 @@ GameService::GameService(Environment newEnvironment, ApiSettings settings, ApiCl
       packageName(settings.packageName),
       links(std::move(links)),
       analytics(analytics),
-      clock(environment.clock),
+      clock(environment.deviceClock),
       api(environment.scheduler, environment.http, std::move(settings), std::move(identity), analytics,
           &clock),
       payments({environment.scheduler, environment.files, environment.types, clock}, *this) {

@@ -11,7 +11,7 @@ namespace {
 
 using BannerPlacement = GameService::BannerPlacement;
 
-/// The server's ID of Russian. Players who use it get a link to VK instead of Facebook.
+/// The server's ID of the Russian language. Players who use it get a link to VK instead of Facebook.
 constexpr int RussianLanguageId = 6;
 constexpr int MaxAdRewardAttempts = 5;
 
@@ -86,7 +86,7 @@ std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() co
 
 // Returns the URL of the page that lists the publisher's other applications. Returns nothing if there is no
 // such page in the current language: its URL is one of the translated texts.
-std::optional<std::string> GameService::GetAppListUrl() const {
+std::optional<std::string> GameService::GetOtherAppsUrl() const {
   const char* const textKey = IsForMaleAudience() ? "APP_LIST_MALE_URL" : "APP_LIST_FEMALE_URL";
   if (!texts || !texts->data.contains(textKey)) return {};
   const Records::LanguageEntry* const entry = CurrentLanguage();
@@ -104,7 +104,7 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
   const Records::LanguageEntry* const entry = CurrentLanguage();
   SocialUrls urls;
 
-  urls.appListUrl = GetAppListUrl();
+  urls.appListUrl = GetOtherAppsUrl();
   urls.facebookUrl = NoneIfEmpty(audience.facebookUrl);
   urls.facebookAppUrl = UrlWithId("fb://page/", audience.facebookPageId);
   urls.instagramUrl = NoneIfEmpty(audience.instagramUrl);
@@ -126,7 +126,7 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
 Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
   std::optional<Records::VideoBonusResponse> response;
   const Payments::RewardRequest request = [this, &response] {
-    return CreateRewardTask(api.RequestVideoBonus(), response);
+    return SendAndUpdateAccount(api.RequestVideoBonus(), response);
   };
   const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAdRewardAttempts);
   if (!points) co_return tl::unexpected(points.error());
@@ -139,7 +139,7 @@ Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
 Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
   std::optional<Records::MinigameStartResponse> response;
   const Payments::RewardRequest request = [this, &response] {
-    return CreateRewardTask(api.RequestMinigameStart(), response);
+    return SendAndUpdateAccount(api.RequestMinigameStart(), response);
   };
   constexpr int MaxAttempts = 1;
   const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAttempts);
@@ -154,7 +154,9 @@ Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
 }
 
 Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {
-  const Payments::RewardRequest request = [this] { return CreatePaymentTask(api.RequestMinigameAdBonus()); };
+  const Payments::RewardRequest request = [this] {
+    return SendAndUpdateAccount(api.RequestMinigameAdBonus());
+  };
   const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAdRewardAttempts);
   if (!points) co_return tl::unexpected(points.error());
   co_return status;  // `payments` has updated it.

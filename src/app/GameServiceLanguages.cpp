@@ -93,9 +93,10 @@ Task<Result<GameService::Texts>> GameService::DownloadI18N() {
 }
 
 // Returns the application's texts in a language. Downloads them unless the latest version is cached.
-Task<Result<GameService::Texts>> GameService::LoadTexts(int languageId, OptionalText latestVersion) {
+Task<Result<GameService::Texts>> GameService::LoadTexts(int languageId, OptionalText latestTextsVersion) {
   LoadCachedTexts();
-  const bool isCacheCurrent = texts && texts->languageId == languageId && texts->version == latestVersion;
+  const bool isCacheCurrent =
+      texts && texts->languageId == languageId && texts->version == latestTextsVersion;
   if (isCacheCurrent) co_return texts->data;
 
   const auto response = co_await api.DownloadI18N(languageId);

@@ -45,14 +45,14 @@ GameService::ExchangeOffer ConvertOffer(const Records::ExchangeItem& item) {
 // --- Products in the story
 
 // Stores the prices and purchase counts of premium options, which the server calls "local products".
-// `serverEpisodeId`: their episode, or 0 for the premium options of the whole story.
+// `serverEpisodeId`: their episode, or `AllEpisodes`.
 void GameService::UpdatePremiumOptions(const Records::List<Records::PurchasedLocalProduct>& products,
                                        int serverEpisodeId) {
   // Keep the old list if there is no new one: premium options that aren't in the list would be free.
   if (!products) return;
   if (!localProducts) localProducts.emplace();
   std::erase_if(*localProducts, [serverEpisodeId](const LocalProductEntry& entry) {
-    return serverEpisodeId == 0 || entry.serverEpisodeId == serverEpisodeId;
+    return serverEpisodeId == AllEpisodes || entry.serverEpisodeId == serverEpisodeId;
   });
   for (const Records::PurchasedLocalProduct& product : Records::NonNullElements(products)) {
     LocalProductEntry& entry = localProducts->emplace_back();
@@ -82,8 +82,8 @@ Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::
   const LocalProductEntry* const option = FindPremiumOption(productId);
   if (!option) co_return Fail("Local product not found");
   const Payments::Payment payment{.id = "product " + productId, .productId = productId};
-  // This only creates the request. `Pay` sends it, unless an earlier attempt has already paid.
-  Task<Result<>> purchase = CreatePaymentTask(
+  // This only creates the task. `Pay` runs it, unless an earlier attempt has already paid.
+  Task<Result<>> purchase = SendAndUpdateAccount(
       api.RequestLocalPurchase(productId, count, option->dramaId, option->serverEpisodeId, option->chapterId),
       option->serverEpisodeId);
   const Result<> paid = co_await payments.Pay(payment, std::move(purchase));
@@ -129,8 +129,8 @@ Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string o
                                   .currency = ConvertCurrency(item->ex_asset_group_id),
                                   .cost = item->ex_asset_num};
   const int costCurrencyId = static_cast<int>(item->ex_asset_group_id);
-  // This only creates the request. `Pay` sends it, unless an earlier attempt has already paid.
-  Task<Result<>> exchange = CreatePaymentTask(
+  // This only creates the task. `Pay` runs it, unless an earlier attempt has already paid.
+  Task<Result<>> exchange = SendAndUpdateAccount(
       api.RequestExchange(item->asset_id, item->asset_num, costCurrencyId, item->ex_asset_num));
   const Result<> paid = co_await payments.Pay(payment, std::move(exchange));
   if (!paid) co_return tl::unexpected(paid.error());

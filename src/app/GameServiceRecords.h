@@ -17,7 +17,8 @@ namespace Plotvane {
 struct GameServiceRecords {
   enum class Currency { None = -1, Ruby, Ticket, Point };
 
-  /// The price for opening the next chapter, or for restarting a chapter that isn't the first of its episode.
+  /// The price for starting the next chapter, or for restarting a chapter that isn't the first of its
+  /// episode.
   static constexpr int TicketsPerChapter = 1;
 
   struct UserStatus {
@@ -104,7 +105,7 @@ struct GameServiceRecords {
     std::string id;
     /// `price` is in rubies.
     int price = 0, ticketPrice = 0;
-    /// How many times it was bought. The player owns it if this is at least 1.
+    /// Number of purchases. The player owns the option if this is at least 1.
     int count = 0;
   };
 
@@ -122,7 +123,7 @@ struct GameServiceRecords {
   };
 
   struct ExchangeOffer {
-    /// Identifies the offer until the next log-in.
+    /// Only valid until the next log-in.
     std::string id;
     Currency currency = Currency::None;
     int amount = 0;

@@ -33,7 +33,7 @@ bool IsPaymentResponseComplete(const Response& response) {
 
 // Stores the balances and products in the response to a payment. Fails if the response lacks them.
 template <class Response>
-Result<> GameService::ApplyPaymentResponse(const Response& response, int serverEpisodeId) {
+Result<> GameService::UpdateAccountFrom(const Response& response, int serverEpisodeId) {
   if (!IsPaymentResponseComplete(response))
     return tl::unexpected<Failure>({.message = "invalid response data", .mayHaveBeenProcessed = true});
   if constexpr (requires { response.purchasedLocalProducts; })
@@ -43,26 +43,26 @@ Result<> GameService::ApplyPaymentResponse(const Response& response, int serverE
 }
 
 template <class Response>
-Task<Result<>> GameService::CreatePaymentTask(Task<Result<Response>> request, int serverEpisodeId) {
+Task<Result<>> GameService::SendAndUpdateAccount(Task<Result<Response>> request, int serverEpisodeId) {
   const Result<Response> response = co_await std::move(request);
   if (!response) co_return tl::unexpected(response.error());
-  co_return ApplyPaymentResponse(*response, serverEpisodeId);
+  co_return UpdateAccountFrom(*response, serverEpisodeId);
 }
 
 template <class Response>
-Task<Result<>> GameService::CreateRewardTask(Task<Result<Response>> request,
-                                             std::optional<Response>& response) {
-  Result<Response> received = co_await std::move(request);
-  if (!received) co_return tl::unexpected(received.error());
-  const Result<> applied = ApplyPaymentResponse(*received);
-  if (applied) response = std::move(*received);
-  co_return applied;
+Task<Result<>> GameService::SendAndUpdateAccount(Task<Result<Response>> request,
+                                                 std::optional<Response>& receivedResponse) {
+  Result<Response> response = co_await std::move(request);
+  if (!response) co_return tl::unexpected(response.error());
+  const Result<> updated = UpdateAccountFrom(*response);
+  if (updated) receivedResponse = std::move(*response);
+  co_return updated;
 }
 
 // Waits for the previous request that changes the player's position on the server, then sends this one.
 template <class Response>
 Task<Result<Response>> GameService::SendInOrder(Task<Result<Response>> request) {
-  const AsyncMutex::Guard lock = co_await progressRequests.Lock(environment.scheduler);
+  const AsyncMutex::Guard lock = co_await progressMutex.Lock(environment.scheduler);
   co_return co_await std::move(request);
 }
 

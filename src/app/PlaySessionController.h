@@ -31,7 +31,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
 
   std::function<void()> uploadSave;
   /// Downloads the next chapter's files. Returns false if the chapter can't be started.
-  std::function<Task<bool>()> fetchNextChapter;
+  std::function<Task<bool>()> downloadNextChapter;
   std::function<void()> playFromSave;
   std::function<void(const GameService::UserStatus&)> applyUserStatus;
   std::function<Task<>(std::string message)> showError;
@@ -41,7 +41,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   /// Whether the story's texts use Japanese line breaking.
   bool IsJapaneseMode() const { return environment.stage.presenter->IsJapaneseMode(); }
 
-  /// Call this before a chapter starts to play.
+  /// Sets the current story, and hides the balances and the menu buttons. Call this before a chapter starts.
   void Init(std::shared_ptr<const Drama::DramaData> newStory);
   /// Makes the next chapter the current one without playing it.
   Task<> AdvanceSaveToNextChapter();
@@ -51,17 +51,17 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
  private:
   // Implementation of Content::IListener
 
-  void OnInput(const Engine::Target& nextCommandId) override;
+  void OnInput(const Engine::Target& nextTarget) override;
   bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
                 const std::string& productId) override;
   void OnYesNoAnswer(const std::string& nextCommandId) override { SaveDecision(nextCommandId); }
   void OnChapterEnd(const std::string& endCommandId) override;
   void OnJumpToChapter(const std::string& jumpCommandId, const std::string& nextChapterId) override;
   void OnPause(bool paused) override;
-  /// Shows the home buttons: if the story is stuck, the menu is the only way out.
+  /// Shows the menu buttons: if the story is stuck, the menu is the only way out.
   void OnTapIgnored() override {
     wasTapIgnored = true;
-    UpdateHomeButtons();
+    UpdateMenuButtons();
   }
 
   // Implementation of GameUIPresenter::IListener
@@ -69,28 +69,28 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   int GetPremiumPrice(const std::string& productId) override;
   void BuyPremium(const std::string& productId, std::function<void()> onBought) override;
   std::string GetBacklogText() override;
-  void OnTextBoxVisible(bool visible) override { SetPartVisible(textBoxVisible, visible); }
-  void OnChoicesVisible(bool visible) override { SetPartVisible(choicesVisible, visible); }
-  void OnBacklogVisible(bool visible) override { SetPartVisible(backlogVisible, visible); }
-  void OnQuickTimeGameVisible(bool visible) override { SetPartVisible(quickTimeVisible, visible); }
+  void OnTextBoxVisible(bool visible) override { SetVisibilityFlag(textBoxVisible, visible); }
+  void OnChoicesVisible(bool visible) override { SetVisibilityFlag(choicesVisible, visible); }
+  void OnBacklogVisible(bool visible) override { SetVisibilityFlag(backlogVisible, visible); }
+  void OnQuickTimeGameVisible(bool visible) override { SetVisibilityFlag(quickTimeVisible, visible); }
 
-  void HideHeadersAndHomeButtons();
-  /// Sets a member such as `textBoxVisible`, and updates the home buttons.
-  void SetPartVisible(bool& isPartVisible, bool visible);
-  /// Shows or hides the home buttons while the player decides how to continue after a chapter.
-  void SetHomeButtonsVisibleAtChapterEnd(bool visible) { SetPartVisible(chapterEndVisible, visible); }
-  /// Shows the home buttons while the player reads or chooses, but not during a quick-time event.
-  void UpdateHomeButtons();
+  void HideHeadersAndMenuButtons();
+  /// Sets a member such as `textBoxVisible`, and updates the menu buttons.
+  void SetVisibilityFlag(bool& flag, bool visible);
+  /// Shows or hides the menu buttons while the player decides how to continue after a chapter.
+  void SetMenuButtonsVisibleAtChapterEnd(bool visible) { SetVisibilityFlag(chapterEndVisible, visible); }
+  /// Shows the menu buttons while the player reads or chooses, but not during a quick-time event.
+  void UpdateMenuButtons();
 
-  /// Saves the command at which the story will resume, on the device. `delayWrite`: whether to debounce the
-  /// write.
-  void SavePosition(const Engine::Target& resumeCommandId, bool delayWrite);
+  /// Saves on the device at which command the story will resume. `delayWrite`: whether to debounce the write.
+  void SavePosition(const Engine::Target& resumeTarget, bool delayWrite);
   /// Like `SavePosition`, but without a delay, and also uploads the save to the server.
-  void SaveDecision(const Engine::Target& nextCommandId);
+  void SaveDecision(const Engine::Target& nextTarget);
   /// Shows an error once per session: while the disk is full, every save fails.
-  void ReportSaveFailure();
+  void ShowSaveFailureOnce();
 
-  /// Returns nothing if the option is free or already bought.
+  /// Returns the product that the player must buy before choosing an option. Returns nothing if the option is
+  /// free or already bought.
   std::optional<GameService::LocalProduct> FindUnpaidProduct(const std::string& productId) const;
   Task<> BuyProduct(std::string productId, std::function<void()> onBought);
   /// If the response to a payment was lost, finds out whether it was processed. Shows an error and returns
@@ -110,15 +110,15 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   Task<> PlayNextChapter();
   Task<> RestartChapter(std::string confirmationTextKey);
   Task<> RestartEpisode();
-  int RestartPrice() const;
+  int TicketsForChapterRestart() const;
   /// Returns whether the player has enough tickets. If not, offers to open the shop.
-  bool CheckTicketsOrOfferShop(int ticketPrice);
+  bool CheckRequiredTickets(int ticketPrice);
   Task<bool> EnsureReadyForPayment();
   Task<> FetchNewSaveAndPlay(Task<Result<GameService::NewSave>> newSaveRequest);
 
   Task<> JumpToChapter(std::string chapterId);
   Task<> ResetProgress();
-  Task<> PlayFromNewSave(Result<GameService::NewSave> newSave);
+  Task<> PlayFromNewSaveOrShowError(Result<GameService::NewSave> newSave);
   Task<bool> ReplaceLocalSaveOrShowError(Result<GameService::NewSave> newSave);
 
   /// Starts a purchase or a chapter change. Stops the previous one.
@@ -130,7 +130,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
        quickTimeVisible = false;
   /// Whether the last tap had no effect. Reset when a part of the game UI is shown or hidden.
   bool wasTapIgnored = false;
-  bool hasReportedSaveFailure = false;
+  bool hasShownSaveFailure = false;
   /// The running purchase or chapter change.
   Scheduler::Handle currentTask;
 };

@@ -15,20 +15,19 @@ class RefillTimer {
  public:
   using UserStatus = GameServiceRecords::UserStatus;
 
-  /// `clock` must be the server's.
-  RefillTimer(Scheduler& scheduler, const Clock& clock, Reminders& reminders)
-      : scheduler(scheduler), clock(clock), reminders(reminders) {}
+  RefillTimer(Scheduler& scheduler, const Clock& serverClock, Reminders& reminders)
+      : scheduler(scheduler), serverClock(serverClock), reminders(reminders) {}
   ~RefillTimer() {
     waitTask.Stop();
     requestTask.Stop();
   }
 
-  /// Sends the request. The server does nothing if no refill is due yet.
+  /// Asks the server for the ticket refill. The server does nothing if none is due yet.
   std::function<Task<Result<GameServiceRecords::TicketRefill>>()> requestRefill;
   /// Called with the balances after each request. Must call `Schedule` with them.
   std::function<void(const UserStatus&)> onStatusReceived;
 
-  /// Schedules a request and a notification for the time at which `status` says that tickets are refilled.
+  /// Schedules the request and a notification for the time of the next refill, which `status` contains.
   /// Cancels the previously scheduled request.
   void Schedule(const UserStatus& status);
 
@@ -37,7 +36,7 @@ class RefillTimer {
   Task<> SendRefillRequest();
 
   Scheduler& scheduler;
-  const Clock& clock;
+  const Clock& serverClock;
   Reminders& reminders;
   Scheduler::Handle waitTask;
   /// Separate from `waitTask`, so that `Schedule` doesn't stop a request in progress: its response may be

@@ -9,8 +9,8 @@ constexpr int SecondsPerWeek = 7 * 24 * 60 * 60;
 
 }  // namespace
 
-// The keys only look swapped: the server's "..._TITLE" texts are the notifications' texts, and the others
-// their titles.
+// The text and title keys aren't swapped by mistake: on the server, the "..._TITLE" keys have the texts of
+// the notifications, and the other keys have their titles.
 
 void Reminders::ScheduleTicketRefillNotification(int delaySeconds) {
   if (delaySeconds > 0)

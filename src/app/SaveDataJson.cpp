@@ -36,7 +36,7 @@ std::string Write(const SaveData& save) {
   ForEachField<SaveData>([&](const auto& field) {
     Json& member = json[std::string(field.name)];
     const auto& value = save.*field.member;
-    // An optional without a value becomes null.
+    // `member` is null at first, and stays null for an optional without a value.
     if constexpr (requires { value.value(); }) {
       if (value) member = *value;
     } else {

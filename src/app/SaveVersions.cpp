@@ -22,23 +22,23 @@ void SaveVersions::Load(const std::string& language, const std::string& userId) 
   record = {};
   if (const auto bytes = files.Read(path))
     record = BinarySerializer(types).Deserialize<Data::SaveNotes>(*bytes).value_or(Data::SaveNotes());
-  // Each account has its own numbering.
+  // Saves are numbered separately for each account: don't continue the numbers of another one.
   if (record.userId != userId) record = {.userId = userId};
 }
 
-SaveVersions::Version SaveVersions::GetLastSynced(int serverEpisodeId) const {
+SaveVersions::Version SaveVersions::GetLastSyncedVersion(int serverEpisodeId) const {
   const auto found = record.episodes.find(std::to_string(serverEpisodeId));
   return found == record.episodes.end() ? Version() : found->second;
 }
 
-int SaveVersions::GetOrAssignNumber(int serverEpisodeId, const SaveData& save) {
-  const Version last = GetLastSynced(serverEpisodeId);
+int SaveVersions::GetOrAssignSaveNumber(int serverEpisodeId, const SaveData& save) {
+  const Version last = GetLastSyncedVersion(serverEpisodeId);
   const bool isUnchanged = last.digest == DigestOf(save);
-  return isUnchanged ? last.number : AssignNextNumber(serverEpisodeId, save);
+  return isUnchanged ? last.number : AssignNextSaveNumber(serverEpisodeId, save);
 }
 
-int SaveVersions::AssignNextNumber(int serverEpisodeId, const SaveData& save) {
-  const int number = GetLastSynced(serverEpisodeId).number + 1;
+int SaveVersions::AssignNextSaveNumber(int serverEpisodeId, const SaveData& save) {
+  const int number = GetLastSyncedVersion(serverEpisodeId).number + 1;
   Set(serverEpisodeId, {.number = number, .digest = DigestOf(save)});
   // Store the number before the upload: the process may be killed before the response arrives.
   Write();
@@ -49,24 +49,24 @@ SaveVersions::Version SaveVersions::VersionOf(const Records::ProgressRecord& ser
   return {.number = serverSave.command_id, .digest = SaveDataJson::Digest(serverSave.data.value_or(""))};
 }
 
-void SaveVersions::SetLastReceived(const Records::ProgressRecord& serverSave) {
+void SaveVersions::SetLastReceivedSave(const Records::ProgressRecord& serverSave) {
   Set(serverSave.episode_id, VersionOf(serverSave));
 }
 
-bool SaveVersions::IsLastSynced(const Records::ProgressRecord& serverSave) const {
-  return GetLastSynced(serverSave.episode_id) == VersionOf(serverSave);
+bool SaveVersions::IsLastSyncedSave(const Records::ProgressRecord& serverSave) const {
+  return GetLastSyncedVersion(serverSave.episode_id) == VersionOf(serverSave);
 }
 
 bool SaveVersions::IsLocalSaveNewest(const std::optional<Records::ProgressRecord>& serverSave) const {
   if (!serverSave) return true;
-  return serverSave->command_id < GetLastSynced(serverSave->episode_id).number || IsLastSynced(*serverSave);
+  return serverSave->command_id < GetLastSyncedVersion(serverSave->episode_id).number ||
+         IsLastSyncedSave(*serverSave);
 }
 
 void SaveVersions::Write() const {
   if (path.empty()) return;
-  // Don't store the new version if the last write of the save itself has failed, for example because the disk
-  // is full: the old save would then be taken for the latest one. `savePath` makes this write depend on that
-  // of the save.
+  // If the save itself couldn't be written, for example because the disk is full, don't store its version
+  // either: the old save on the disk would look up to date. Passing `savePath` makes this write fail then.
   const auto savePath = std::filesystem::path(path).replace_filename(LocalSaveStore::FileName);
   files.WriteAsync(
       path, BinarySerializer(types).Serialize(record),

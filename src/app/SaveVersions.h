@@ -22,28 +22,31 @@ class SaveVersions {
 
   SaveVersions(const LocalFileStore& files, const RecordTypes& types) : files(files), types(types) {}
 
-  /// Loads the stored versions of the player's saves in a language. Does nothing if they are already loaded.
+  /// Loads the file with the versions of the player's saves in one language. Does nothing if it is already
+  /// loaded.
   void Load(const std::string& language, const std::string& userId);
 
   // `serverEpisodeId` is the `episode_id` of the server's records.
 
   /// Returns the version that this device last sent or received. Its number is 0 if there is none.
-  Version GetLastSynced(int serverEpisodeId) const;
+  Version GetLastSyncedVersion(int serverEpisodeId) const;
 
   /// Returns the number with which a save is uploaded. An unchanged save keeps its number: a higher one could
   /// replace a newer save from another device.
-  int GetOrAssignNumber(int serverEpisodeId, const SaveData& save);
-  /// Returns the next number, even if the save is unchanged. Used when the player ends or starts a chapter:
-  /// the server may refuse a number that it already has, and the story can't continue without these requests.
-  int AssignNextNumber(int serverEpisodeId, const SaveData& save);
+  int GetOrAssignSaveNumber(int serverEpisodeId, const SaveData& save);
+  /// Returns the next save number, even if the save is unchanged. Used when the player ends or starts a
+  /// chapter: the server may refuse a save whose number it already has, and the story can't continue without
+  /// these requests.
+  int AssignNextSaveNumber(int serverEpisodeId, const SaveData& save);
 
-  /// Remembers the server's save as the last one received. Call `Write` to store this.
-  void SetLastReceived(const Records::ProgressRecord& serverSave);
+  /// Sets the last save that this device has received. Call `Write` to store its version on the disk.
+  void SetLastReceivedSave(const Records::ProgressRecord& serverSave);
+  /// Writes the versions to the file asynchronously.
   void Write() const;
 
   /// Whether the server's save is the last one that this device sent or received.
-  bool IsLastSynced(const Records::ProgressRecord& serverSave) const;
-  /// Whether the server has no newer save than this device, or none at all.
+  bool IsLastSyncedSave(const Records::ProgressRecord& serverSave) const;
+  /// Whether the local save is at least as new as the server's. Also true if the server has no save.
   bool IsLocalSaveNewest(const std::optional<Records::ProgressRecord>& serverSave) const;
 
  private:

@@ -39,7 +39,7 @@ class Stage {
     /// Whether to keep the mixed audio in `audioRecorder`. Has no effect while an audio device plays it.
     bool recordAudio = false;
     /// Folder for temporary copies of videos. They may be deleted at any time.
-    std::filesystem::path cacheFolder = Folders::ForUser().cache / "videos";
+    std::filesystem::path cacheFolder = Folders::ForApplication().cache / "videos";
     /// Used to play videos with the device's own player. Null except on Android.
     std::shared_ptr<AndroidDevice> androidDevice = {};
   };
@@ -75,13 +75,13 @@ class Stage {
   void UpdateClickables();
   /// If the player has activated a clickable object by keyboard, returns a position at which a tap hits it.
   std::optional<Vec2> FindPositionOfActivatedObject();
-  void TrimMemoryAfterLoading(float secondsSinceLastFrame);
+  void AdvanceMemoryTrimTimer(float secondsSinceLastFrame);
   /// Advances the mixer by one frame, unless an audio device drives it.
   void MixIfNoAudioDevice(float seconds);
-  void UpdateScreenSaver();
+  void KeepScreenOnIfNeeded();
 
   const bool recordAudio;
-  /// Seconds until unused memory is freed. No value if that has been done since the last loading.
+  /// Seconds until unused memory is freed. No value if nothing has been loaded since it was last freed.
   std::optional<float> secondsUntilTrim;
 
  public:

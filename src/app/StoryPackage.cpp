@@ -54,8 +54,8 @@ const StoryPackage::Chapter& StoryPackage::ChapterAt(const ChapterPosition& posi
   return EpisodeAt(position).chapters[position.chapter];
 }
 
-// Returns the index of the episode to which a save of the server belongs. The index may be too large for the
-// current story.
+// Returns the index of the episode to which a save from the server belongs. The index may be out of range for
+// the current story.
 std::size_t StoryPackage::RecordedEpisodeIndex(const Records::ProgressRecord& record) const {
   // Find the episode by its id if possible: unlike its number, the id stays the same if other episodes are
   // inserted before it.

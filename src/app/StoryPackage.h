@@ -11,13 +11,14 @@
 
 namespace Plotvane {
 
-/// The story in the player's language, and the server's ids and numbers of its episodes and chapters.
+/// The story in the player's language, with the ids and numbers that the server uses for its episodes and
+/// chapters.
 struct StoryPackage {
   using Episode = Drama::DramaData::Episode;
   using Chapter = Drama::DramaData::Chapter;
   using ChapterPosition = Drama::DramaData::ChapterPosition;
 
-  /// The server's id of the story.
+  /// The story's id on the server.
   int id = -1;
   /// In the order of the story's episodes. No value if the server hasn't sent the list.
   std::optional<std::vector<Records::EpisodeInfo>> serverEpisodes;
@@ -29,11 +30,12 @@ struct StoryPackage {
   const Episode* FindEpisode(const std::optional<std::string>& episodeId) const;
   /// Returns the first episode if the id is unknown. Returns null if no story is loaded.
   const Episode* FindEpisodeOrFirst(const std::string& episodeId) const;
+  /// Returns nothing if the id is missing or unknown, or if no story is loaded.
   std::optional<ChapterPosition> FindChapter(const std::optional<std::string>& chapterId) const;
   /// Returns the chapter that follows in the same episode. Returns null after the last one.
   const Chapter* FindNextChapter(const std::optional<std::string>& chapterId) const;
 
-  /// The server's id of the chapter's episode. 0 if unknown.
+  /// The id of the chapter's episode on the server. 0 if unknown.
   int ServerEpisodeIdOf(const std::optional<std::string>& chapterId) const;
   /// The 1-based number of the chapter's episode. 0 if the story doesn't have the chapter.
   int EpisodeNumber(const std::optional<std::string>& chapterId) const;

@@ -61,7 +61,7 @@ class StoryPlayer {
   /// Loads the save's chapter. If the story no longer has the saved command, the chapter will start from its
   /// beginning.
   Task<Result<>> Load(const Drama::DramaData& story, SaveData save);
-  /// Starts the loaded chapter. The task ends when its first state is visible.
+  /// Starts the loaded chapter. The task ends when the chapter's first state is visible.
   Task<> StartLoadedChapter();
 
  private:
@@ -70,7 +70,7 @@ class StoryPlayer {
   using Decoder = std::function<std::optional<Record>(std::optional<ByteView> file)>;
   template <class Record>
   Task<std::optional<Record>> ReadRecord(std::string path, Decoder<Record> decode);
-  Task<bool> LoadSceneLayout(Drama::DramaData::Chapter description);
+  Task<bool> LoadSceneLayout(Drama::DramaData::Chapter chapter);
   Task<bool> LoadCommands(std::string path);
   std::string BacklogPath(std::size_t episodeNumber) const;
   void RestorePosition(const SaveData& save);

@@ -13,7 +13,7 @@ constexpr char32_t ReplacementCharacter = 0xFFFD;
 
 /// The parsed first byte of a multi-byte character.
 struct LeadByte {
-  /// The bits of the character that the first byte contains.
+  /// The part of the code point that is stored in the lead byte.
   char32_t bits;
   int continuationBytes;
   /// The valid range of the second byte. Some lead bytes restrict it, so that surrogates, characters above

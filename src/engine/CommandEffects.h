@@ -23,11 +23,13 @@ class CommandEffects {
   /// Condition for running an effect. A jump fast-forwards through the commands before its target, so that
   /// the scene looks as if they had been played; some effects must not run then.
   enum class RunPolicy {
-    /// During normal playback and whenever a jump fast-forwards through the command.
+    /// The effect runs during normal playback and whenever a jump fast-forwards through the command.
     Always,
-    /// Always, except in segments that the player skips, such as the branch that a condition doesn't take.
+    /// Like `Always`, but not in segments that the player skips, such as the branch that a condition doesn't
+    /// take.
     UnlessSkipped,
-    /// Only during normal playback, which includes the segment that a jump leads to.
+    /// The effect doesn't run while a jump fast-forwards through earlier segments. It does run in the segment
+    /// of the jump's target.
     DuringPlayback,
     /// Like `UnlessSkipped`, but only once per prepared state, even if its timeline is replayed.
     OncePerState,
@@ -43,20 +45,20 @@ class CommandEffects {
   /// match, the first one is used.
   template <class CommandType, class Effect>
   void RegisterEffect(RunPolicy policy, Effect effect) {
-    RegisterTimelineEntries<CommandType>(
+    RegisterHandler<CommandType>(
         [=](CommandTimeline& timeline, const std::shared_ptr<CommandType>& command, IResources& resources) {
           AddEvent(timeline, command, resources, policy, effect);
         });
   }
 
-  /// Registers the effect of a command that stops the clock until a jump continues the story. The effect
-  /// doesn't run if a jump fast-forwards through the command.
+  /// Registers the effect of a command that stops the timeline's clock until a jump continues the story. The
+  /// effect doesn't run if a jump fast-forwards through the command.
   ///
   /// Commands that wait for the player must also derive from `InteractiveCommand`. The engine looks for that
   /// type when it places texts and resumes saved games.
   template <class CommandType, class Effect>
-  void RegisterClockStoppingCommand(Effect effect) {
-    RegisterTimelineEntries<CommandType>(
+  void RegisterBlockingCommand(Effect effect) {
+    RegisterHandler<CommandType>(
         [=](CommandTimeline& timeline, const std::shared_ptr<CommandType>& command, IResources& resources) {
           AddEvent(timeline, command, resources, RunPolicy::DuringPlayback, effect);
           timeline.AddSegment();
@@ -66,7 +68,7 @@ class CommandEffects {
   /// Registers a function that adds the timeline entries of a command, for commands that need more than one
   /// event. The function is called while the command's state is being prepared.
   template <class CommandType, class AddEntries>
-  void RegisterTimelineEntries(AddEntries addEntries) {
+  void RegisterHandler(AddEntries addEntries) {
     handlers.push_back(
         {[](const Command& command) { return dynamic_cast<const CommandType*>(&command) != nullptr; },
          [=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
@@ -93,7 +95,7 @@ class CommandEffects {
   static void AddEvent(CommandTimeline& timeline, const std::shared_ptr<CommandType>& command,
                        IResources& resources, RunPolicy policy, Effect effect) {
     const auto run = [=, &timeline, &resources, hasRun = false](float secondsLate) mutable {
-      if (!IsAllowed(policy, timeline)) return;
+      if (!CanRunEffect(policy, timeline)) return;
       if (policy == RunPolicy::OncePerState && hasRun) return;
       hasRun = true;
       if constexpr (std::is_invocable_v<Effect, CommandType&>) {
@@ -105,11 +107,11 @@ class CommandEffects {
     timeline.AddEvent(command->id, command->startTime, run);
   }
 
-  static bool IsAllowed(RunPolicy policy, const CommandTimeline& timeline) {
+  static bool CanRunEffect(RunPolicy policy, const CommandTimeline& timeline) {
     switch (policy) {
       case RunPolicy::UnlessSkipped:
       case RunPolicy::OncePerState:
-        return !timeline.IsSkipping();
+        return !timeline.IsSkippingSegment();
       case RunPolicy::DuringPlayback:
         return !timeline.IsFastForwarding();
       case RunPolicy::Always:

@@ -37,7 +37,8 @@ class Engine::CommandHandler : public Engine::Module {
 
 template <class T>
 void Engine::RegisterExtraCommand(std::function<void(T&)> prepare, std::function<void(T&)> run) {
-  RegisterModule(std::make_shared<CommandHandler<T>>(std::move(prepare), std::move(run)), /*replace=*/true);
+  RegisterModule(std::make_shared<CommandHandler<T>>(std::move(prepare), std::move(run)),
+                 /*replaceExisting=*/true);
 }
 
 }  // namespace Plotvane

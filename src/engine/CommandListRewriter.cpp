@@ -37,11 +37,12 @@ CommandPtr MakeWait(const Commands::Content& content, const std::optional<std::s
 
 }  // namespace
 
-// Example: PlaySFX at 0 s and Content at 1 s become Text at 0 s, PlaySFX at 0 s and WaitInput at 1 s.
+// Splits each `Content` line into a text and a wait. Example: PlaySFX at 0 s and Content at 1 s become Text
+// at 0 s, PlaySFX at 0 s and WaitInput at 1 s.
 CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID) {
   const CommandList source = UpdateLegacyCommands(commands);
   CommandList result;
-  // Index in `result` of the first command after the last wait. The next text is inserted there.
+  // Index in `result` at which the next text is inserted: after the last command that waits for the player.
   std::size_t textIndex = 0;
   for (std::size_t i = 0; i < source.size(); ++i) {
     const CommandPtr& command = source[i];
@@ -52,7 +53,7 @@ CommandList Rewrite(const CommandList& commands, const std::optional<std::string
       continue;
     }
 
-    // Show the text together with the first command after the last wait.
+    // Show the text as soon as the previous wait is over: together with the first command after it.
     const bool hasEarlierCommand = textIndex < result.size();
     const float textTime = hasEarlierCommand ? result[textIndex]->startTime : content->startTime;
     result.insert(result.begin() + static_cast<std::ptrdiff_t>(textIndex), MakeText(*content, textTime));

@@ -10,9 +10,11 @@ namespace Plotvane::CommandListRewriter {
 /// Converts the commands of a state, as stored in the chapter file, into those that modules handle:
 /// - legacy commands are updated to the current format,
 /// - null entries are removed,
-/// - each `Content` line becomes a `UI::Text`, shown right after the previous wait, and a `UI::WaitInput`.
-///   The wait takes over the line's id and start time, and jumps to the next command or, after the last one,
-///   to `nextStateID`.
+/// - each `Content` line is split into a `UI::Text` and a `UI::WaitInput`.
+///
+/// The text appears as soon as the story has continued after the previous wait for the player. The
+/// `UI::WaitInput` has the id and the start time of the `Content` line. It jumps to the next command or,
+/// after the last one, to `nextStateID`.
 CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID);
 
 }  // namespace Plotvane::CommandListRewriter

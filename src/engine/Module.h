@@ -24,7 +24,8 @@ class Engine::Module {
   /// Adds the effect of a command to the timeline. Returns false if the module doesn't handle this type of
   /// command.
   virtual bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) = 0;
-  /// Called twice at the start of each state, and again whenever its timeline is replayed from the start.
+  /// Called when the engine switches to a new state, again right before the state's first commands run, and
+  /// whenever its timeline is replayed from the start.
   virtual void OnStateStart(CommandTimeline& /*timeline*/, const CommandList& /*commands*/,
                             IResources& /*resources*/) {}
   /// Called once per frame, after the timeline has advanced. `seconds` is 0 in the first frames after a jump.
@@ -62,7 +63,7 @@ class Engine::PlaybackSettingsListener {
   virtual void ApplyPlaybackSettings(const PlaybackSettings& settings) = 0;
 };
 
-/// A module that draws something.
+/// Interface for modules that draw a part of the screen.
 class Engine::View {
  public:
   virtual ~View() = default;
@@ -87,7 +88,7 @@ class Engine::StateSaver {
  public:
   virtual ~StateSaver() = default;
   virtual std::unique_ptr<ModuleState> GetState() = 0;
-  /// Ignores snapshots of other types of modules.
+  /// Restores a snapshot that `GetState` has returned. Must ignore snapshots of other types of modules.
   virtual void RestoreState(const ModuleState& state) = 0;
 };
 

@@ -20,8 +20,8 @@ class ResourceSet : public IResources, public IResourceRequests {
   ResourceSet& operator=(const ResourceSet&) = delete;
   ~ResourceSet() override { Release(); }
 
-  /// Loads all requested resources and then calls `onLoaded`, which can happen before `Load` returns. Until
-  /// then, new requests are ignored and no resource is available.
+  /// Loads all requested resources and then calls `onLoaded`, possibly before `Load` returns. Until
+  /// `onLoaded` is called, new requests are ignored and no resource is available.
   void Load(std::function<void()> onLoaded);
   /// Moves loaded resources from the previous state's set into this one: those that were requested here and,
   /// if `includeCachedResources` is true, those in the previous set's caches. Must be called after the

@@ -54,7 +54,7 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
 
   const std::string path = media.provider.TryGetPath(name).value_or("");
   if (IsWebAddress(path) && media.http) return Download(media, pending, path, onFinished);
-  OpenFromProvider(media, pending, onFinished);
+  LoadFromResourceProvider(media, pending, onFinished);
 }
 
 /// Downloads a clip and opens it on a worker thread. Then calls `onFinished` on the main thread, even after
@@ -75,8 +75,8 @@ void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, cons
 
 /// Reads a clip's file from the resource provider and opens it on a worker thread. Then calls `onFinished` on
 /// the main thread, even after an error.
-void AudioClipLoader::OpenFromProvider(Media& media, const PendingClipPtr& pending,
-                                       const Callback& onFinished) {
+void AudioClipLoader::LoadFromResourceProvider(Media& media, const PendingClipPtr& pending,
+                                               const Callback& onFinished) {
   // If this returns false and the cached file is corrupt, `ProcessFile` downloads the file and tries again.
   const auto open = [pending](std::optional<Bytes> file) {
     if (!file) return false;

@@ -29,11 +29,12 @@ class AudioClipLoader : public LoadableResource<const AudioClip> {
   using PendingClipPtr = std::shared_ptr<PendingClip>;
   using Callback = std::function<void()>;
 
-  // `Download` and `OpenFromProvider` call `onFinished` on the main thread, even after an error. They are
-  // static because the loader may be destroyed before they finish.
+  // `Download` and `LoadFromResourceProvider` call `onFinished` on the main thread, even after an error. They
+  // are static because the loader may be destroyed before they finish.
   static void Download(Media& media, const PendingClipPtr& pending, const std::string& url,
                        const Callback& onFinished);
-  static void OpenFromProvider(Media& media, const PendingClipPtr& pending, const Callback& onFinished);
+  static void LoadFromResourceProvider(Media& media, const PendingClipPtr& pending,
+                                       const Callback& onFinished);
 
   Media& media;
   bool isStreamed;

@@ -43,8 +43,8 @@ ImageVisibility ImageVisibility::Unite(const ImageVisibility& other) const {
 /// size, 8 for half of it.
 int ComputeScaleInSixteenths(int width, int height, Vec2 sizeOnScreen) {
   constexpr float FullScale = 16;
-  // In sixteenths. A lower resolution would save little memory, and would have to be replaced if the image
-  // grows on screen.
+  // A quarter of the full size. A smaller image would save little memory, and would have to be loaded again
+  // if it grows on screen.
   constexpr float MinScale = 4;
   // Without this tolerance, a rounding error could select the next larger scale.
   constexpr float RoundingError = 0.01F;

@@ -61,7 +61,7 @@ class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
     mayBeCorrupt = isFileFound && !isFileUsable;
   }
 
-  /// Called on the main thread. If the job couldn't use the file, downloads it again and retries the job.
+  /// Called on the main thread. If the job has rejected the file, downloads it again and retries the job.
   void FinishOrRetry() {
     if (!mayBeCorrupt) return onDone();
     provider.ReloadData(name, [self = shared_from_this()](std::optional<Bytes> file) {
@@ -75,7 +75,7 @@ class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
   const std::string name;
   const FileJob job;
   const std::function<void()> onDone;
-  /// Whether the job couldn't use the file. Written on the worker thread; the main thread reads it when the
+  /// Whether the job has rejected the file. Written on the worker thread; the main thread reads it when the
   /// job has finished.
   bool mayBeCorrupt = false;
 };
@@ -91,11 +91,11 @@ void Media::ProcessFile(ResourceProvider& fileProvider, const std::string& name,
 
 void Media::QueueMainThreadWork(std::function<void()> work) {
   queuedWork.push_back(std::move(work));
-  if (queueTask.IsDone()) queueTask = scheduler.Start(RunQueuedWork());
+  if (queueTask.IsDone()) queueTask = scheduler.Start(RunQueuedMainThreadWork());
 }
 
 /// Spends about 12 ms per frame on queued work, so that the frame rate stays steady.
-Task<> Media::RunQueuedWork() {
+Task<> Media::RunQueuedMainThreadWork() {
   using Clock = std::chrono::steady_clock;
   constexpr std::chrono::milliseconds MaxTimePerFrame{12};
   while (!queuedWork.empty()) {

@@ -80,7 +80,7 @@ class Media {
  private:
   class FileProcess;
 
-  Task<> RunQueuedWork();
+  Task<> RunQueuedMainThreadWork();
 
   Scheduler& scheduler;
   std::deque<std::function<void()>> queuedWork;

@@ -15,27 +15,28 @@ namespace Plotvane {
 class Media;
 
 /// Texture streaming: to save memory, loads images no larger than they appear on screen, and without their
-/// invisible areas. Call `ExtendExpectedVisibility` before an image is loaded; otherwise the whole image is
+/// invisible areas. Call `AddExpectedVisibility` before an image is loaded; otherwise the whole image is
 /// loaded.
 class TextureStreamer {
  public:
   explicit TextureStreamer(Media& media) : media(media) {}
 
-  /// Extends the area and the size at which the image is expected to be visible. If its texture lacks some of
-  /// these pixels, loads them in the background.
-  void ExtendExpectedVisibility(const std::string& path, const ImageVisibility& visibility);
+  /// Announces the area and the size at which an image will be visible, in addition to earlier announcements.
+  /// If the image's texture lacks some of these pixels, loads them in the background.
+  void AddExpectedVisibility(const std::string& path, const ImageVisibility& visibility);
   /// Whether the texture contains the area that is expected to be visible, at any resolution.
-  bool CoversExpectedArea(const Texture& texture) const;
-  /// Loads the pixels that are expected to be visible but missing. Then calls `onLoaded`, even after an
-  /// error.
+  bool ContainsExpectedVisibleArea(const Texture& texture) const;
+  /// If the texture lacks pixels that are expected to be visible, loads them. Then calls `onLoaded`, even
+  /// after an error.
   void LoadMissingPixels(const TexturePtr& texture, std::function<void()> onLoaded);
   /// Call this before drawing the image, with its current visibility. Returns false if `LoadFullImage` must
   /// be called first. Also prefetches areas that may become visible soon.
-  bool PrepareToDraw(const TexturePtr& texture, const ImageVisibility& visibility);
-  /// Loads the whole image on the main thread before it returns.
+  bool TryPrepareToDraw(const TexturePtr& texture, const ImageVisibility& visibility);
+  /// Blocks the main thread until the whole image is loaded.
   void LoadFullImage(const TexturePtr& texture);
 
-  /// The area and size at which the image is expected to be visible, by default the whole image at full size.
+  /// Returns the area and the size at which the image is expected to be visible. Without an announcement,
+  /// returns the whole image at full size.
   ImageVisibility ExpectedVisibility(const std::string& path) const;
   /// Sets the texture that receives the image's pixels when more of them are loaded.
   void SetTexture(const std::string& path, const TexturePtr& texture);
@@ -49,7 +50,7 @@ class TextureStreamer {
     bool isLoading = false;
     /// Called when loading has finished, also after an error.
     std::vector<std::function<void()>> callbacks;
-    /// Whether the last attempt to load the expected pixels has failed. The next `ExtendExpectedVisibility`
+    /// Whether the last attempt to load the expected pixels has failed. The next `AddExpectedVisibility`
     /// tries again.
     bool hasFailed = false;
     /// Whether `LoadFullImage` couldn't load the image immediately, for example because it must be downloaded
@@ -65,11 +66,12 @@ class TextureStreamer {
 
   /// Returns null if the image has no entry in `images`.
   StreamedImage* FindImage(const std::string& path);
-  /// Extends the expected visibility, and loads missing pixels unless that has already failed.
+  /// Adds `visibility` to the area and the size at which the image is expected to be visible. Then loads
+  /// missing pixels, unless that has already failed.
   void RequestPixels(const std::string& path, const ImageVisibility& visibility);
   /// Reloads the image in the background if its texture has a smaller area or a lower resolution than
   /// expected.
-  void ReloadIfInsufficient(const std::string& path);
+  void ReloadIfPixelsAreMissing(const std::string& path);
   void ReloadTexture(const std::string& path, const TexturePtr& texture,
                      const ImageVisibility& expectedVisibility);
   void HandleReload(const std::string& path, const TexturePtr& texture, const TexturePtr& newTexture,

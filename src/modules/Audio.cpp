@@ -127,35 +127,37 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
   StopFade();
   stopsAtNextUpdate = false;
   if (clip->Name() == ClipName()) {
-    ContinueCurrentClip(std::move(clip), fadeSeconds);
+    // Nothing has to fade out first, so the fade-in gets the whole time.
+    ContinueWithClip(std::move(clip), fadeSeconds);
   } else if (IsInstant(fadeSeconds)) {
     StartClip(std::move(clip));
-    SetFadeLevel(1);
+    SetLoudness(1);
   } else if (isPlaying) {
     // The new clip starts when the current one has faded out.
     StartFade(Fade::Out, halfFadeSeconds);
     nextClip = std::move(clip);
   } else {
     StartClip(std::move(clip));
-    SetFadeLevel(0);
+    SetLoudness(0);
     StartFade(Fade::In, halfFadeSeconds);
   }
 }
 
-// Continues the current clip. `sameClip` may be a copy of it, because a new state can load the file again.
-void Audio::FadingChannel::ContinueCurrentClip(AudioClip::Pointer sameClip, float fadeInSeconds) {
-  const bool isCopy = sameClip != source.Clip();
+// Continues the current clip. If a new state has loaded the same file again, `clip` is a copy, which takes
+// over at the current position.
+void Audio::FadingChannel::ContinueWithClip(AudioClip::Pointer clip, float fadeInSeconds) {
+  const bool isCopy = clip != source.Clip();
   if (isCopy) {
     const std::int64_t position = source.PositionInFrames();
-    source.SetClip(std::move(sameClip));
+    source.SetClip(std::move(clip));
     source.SetPosition(position);
   }
   if (isCopy || !isPlaying) source.Play();
   isPlaying = true;
   // If a fade was interrupted, return to full volume.
-  if (fadeLevel >= 1) return;
+  if (loudness >= 1) return;
   if (IsInstant(fadeInSeconds)) {
-    SetFadeLevel(1);
+    SetLoudness(1);
   } else {
     StartFade(Fade::In, fadeInSeconds);
   }
@@ -181,20 +183,20 @@ void Audio::FadingChannel::OnStateStart() {
 void Audio::FadingChannel::Update(float seconds) {
   if (stopsAtNextUpdate) return StopButKeepClip();
 
-  const bool isFadedOut = fade == Fade::Out && fadeLevel <= 0;
-  const bool isFadedIn = fade == Fade::In && fadeLevel >= 1;
+  const bool isFadedOut = fade == Fade::Out && loudness <= 0;
+  const bool isFadedIn = fade == Fade::In && loudness >= 1;
   if (isFadedOut) FinishFadeOut();  // may start to fade in the next clip
   if (isFadedIn) StopFade();
 
   if (fade == Fade::Out) {
-    SetFadeLevel(fadeLevel - seconds / fadeDuration);
+    SetLoudness(loudness - seconds / fadeDuration);
   } else if (fade == Fade::In) {
-    SetFadeLevel(fadeLevel + seconds / fadeDuration);
+    SetLoudness(loudness + seconds / fadeDuration);
   }
 }
 
-// Stops the clip when the story has entered a state that doesn't play it at its start. Keeps the clip in the
-// channel: if the state plays it later, the clip continues at its previous volume instead of fading in.
+// Called when a new state doesn't play the clip at its start. Stops the clip, but keeps it in the channel: if
+// the state plays it later, it continues at its previous volume instead of fading in.
 void Audio::FadingChannel::StopButKeepClip() {
   source.Stop();
   isPlaying = false;
@@ -219,9 +221,9 @@ void Audio::FadingChannel::StartFade(Fade newFade, float durationSeconds) {
   nextClip.reset();
 }
 
-void Audio::FadingChannel::SetFadeLevel(float newLevel) {
-  fadeLevel = std::clamp(newLevel, 0.0f, 1.0f);
-  source.SetVolume(fadeLevel * fadeLevel * fadeLevel);
+void Audio::FadingChannel::SetLoudness(float newLoudness) {
+  loudness = std::clamp(newLoudness, 0.0f, 1.0f);
+  source.SetVolume(loudness * loudness * loudness);
 }
 
 void Audio::FadingChannel::StartClip(AudioClip::Pointer clip) {

@@ -51,7 +51,7 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
    private:
     enum class Fade { None, In, Out };
 
-    void ContinueCurrentClip(AudioClip::Pointer sameClip, float fadeInSeconds);
+    void ContinueWithClip(AudioClip::Pointer clip, float fadeInSeconds);
     void StartClip(AudioClip::Pointer clip);
     void RemoveClip();
     void StopButKeepClip();
@@ -60,19 +60,19 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     void StopFade() { StartFade(Fade::None, 0); }
     /// Removes the faded clip and starts the next one, if any.
     void FinishFadeOut();
-    void SetFadeLevel(float newLevel);
+    void SetLoudness(float newLoudness);
 
     AudioSource source;
     Fade fade = Fade::None;
     float fadeDuration = 0;
     /// Starts when the current clip has faded out.
     AudioClip::Pointer nextClip;
-    /// 0 for silence, 1 for full volume. The volume of the source is the cube of this level, so that fades
+    /// 0 for silence, 1 for full volume. The volume of the source is the cube of this value, so that fades
     /// sound even.
-    float fadeLevel = 1;
+    float loudness = 1;
     bool isPlaying = false;
-    /// Set when a state of the story starts. Reset if the state plays the same clip before the next `Update`:
-    /// the clip then continues.
+    /// Whether the next `Update` stops the clip. Set when a state of the story starts, and reset if that
+    /// state plays the same clip again.
     bool stopsAtNextUpdate = false;
   };
 

@@ -5,22 +5,23 @@
 namespace Plotvane {
 
 void AutoMode::SetSpeed(float normalizedSpeed) {
-  // Slowest: 50 ms per code unit, but at least 3 s. Fastest: 10 ms, but at least 1 s.
+  // At the slowest speed, a text stays for 50 ms per code unit, but at least 3 s. At the fastest speed, it
+  // stays for 10 ms per code unit, but at least 1 s.
   minSeconds = 3 - 2 * normalizedSpeed;
   secondsPerCodeUnit = 0.05f - 0.04f * normalizedSpeed;
 }
 
-void AutoMode::StartReadingTimer(std::size_t textLength) {
-  secondsLeft = std::max(minSeconds, secondsPerCodeUnit * static_cast<float>(textLength));
+void AutoMode::StartReadingTimer(std::size_t codeUnitCount) {
+  secondsLeft = std::max(minSeconds, secondsPerCodeUnit * static_cast<float>(codeUnitCount));
 }
 
 void AutoMode::AdvanceTimer(float seconds) {
   if (secondsLeft > 0) secondsLeft -= seconds;
 }
 
-bool AutoMode::InterruptIfOn() {
-  if (!isOn) return false;
-  isOn = false;
+bool AutoMode::InterruptIfEnabled() {
+  if (!isEnabled) return false;
+  isEnabled = false;
   willResume = !staysOffAfterChoice;
   return true;
 }
@@ -29,7 +30,7 @@ bool AutoMode::ResumeIfInterrupted() {
   // The setting may have changed since the interruption.
   const bool resumes = willResume && !staysOffAfterChoice;
   willResume = false;
-  if (resumes) isOn = true;
+  if (resumes) isEnabled = true;
   return resumes;
 }
 

@@ -13,27 +13,28 @@ class AutoMode {
   /// Whether auto mode stays off after a choice or a pop-up has interrupted it.
   bool staysOffAfterChoice = true;
 
-  bool IsOn() const { return isOn; }
-  void SetOn(bool on) { isOn = on; }
+  bool IsEnabled() const { return isEnabled; }
+  void SetEnabled(bool enabled) { isEnabled = enabled; }
 
   /// `normalizedSpeed`: from 0 (slow) to 1 (fast).
   void SetSpeed(float normalizedSpeed);
-  /// Starts the timer for a new text. `textLength` is in UTF-16 code units.
-  void StartReadingTimer(std::size_t textLength);
+  /// Starts the timer for a new text. `codeUnitCount`: its length in UTF-16 code units.
+  void StartReadingTimer(std::size_t codeUnitCount);
   /// Must be called once per frame.
   void AdvanceTimer(float seconds);
   /// Whether the text has been shown long enough.
   bool HasTimerExpired() const { return secondsLeft <= 0; }
 
   /// Call when a choice or a pop-up appears. Returns false if auto mode was already off.
-  bool InterruptIfOn();
-  /// Call when the player has answered. Returns true if this turns auto mode on again.
+  bool InterruptIfEnabled();
+  /// Call when the player has made a choice or closed a pop-up. Turns auto mode on again if it was
+  /// interrupted and `staysOffAfterChoice` is false. Returns whether it did.
   bool ResumeIfInterrupted();
 
  private:
-  bool isOn = false;
+  bool isEnabled = false;
   bool willResume = false;
-  /// How long even the shortest text is shown.
+  /// Minimum time for which a text is shown.
   float minSeconds = 2;
   float secondsPerCodeUnit = 0.03f;
   float secondsLeft = 0;

@@ -16,20 +16,21 @@ Content::Content(Engine& engine) : engine(engine) {
   // Without a text, `UpdateTextBox` hides the text box.
   effects.RegisterEffect<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { hasText = false; });
   effects.RegisterEffect<Option>(DuringPlayback, [this](const Option& option) { AddOption(option); });
-  effects.RegisterTimelineEntries<UI::Popup>([this](CommandTimeline& timeline, const auto& popup,
-                                                    IResources&) { AddPopupToTimeline(timeline, popup); });
-  effects.RegisterClockStoppingCommand<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
-  effects.RegisterClockStoppingCommand<UI::PopupYesNo>(
+  effects.RegisterHandler<UI::Popup>([this](CommandTimeline& timeline, const auto& popup, IResources&) {
+    AddPopupToTimeline(timeline, popup);
+  });
+  effects.RegisterBlockingCommand<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
+  effects.RegisterBlockingCommand<UI::PopupYesNo>(
       [this](const UI::PopupYesNo& question) { ShowYesNoDialog(question); });
-  effects.RegisterClockStoppingCommand<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
+  effects.RegisterBlockingCommand<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
     SetAutoMode(false);
     listener->OnChapterEnd(end.id);
   });
-  effects.RegisterClockStoppingCommand<UI::JumpToChapter>([this](const UI::JumpToChapter& jump) {
+  effects.RegisterBlockingCommand<UI::JumpToChapter>([this](const UI::JumpToChapter& jump) {
     SetAutoMode(false);
     listener->OnJumpToChapter(jump.id, jump.chapterId);
   });
-  effects.RegisterClockStoppingCommand<UI::EpisodeEnd>([this](const UI::EpisodeEnd& end) {
+  effects.RegisterBlockingCommand<UI::EpisodeEnd>([this](const UI::EpisodeEnd& end) {
     SetAutoMode(false);
     listener->OnEpisodeEnd(end.id);
   });
@@ -96,14 +97,15 @@ void Content::ShowText(const UI::Text& text) {
 
   const bool isTyped = HasTypingEffect(text);
   if (!isTyped) uiHost->CompleteTyping();
-  // If a variable changes in the same frame, `OnVariablesChanged` types the updated text, too.
+  // Remember this for `OnVariablesChanged`: if a variable in the text changes in the same frame, the updated
+  // text must be typed, too.
   hasJustStartedTyping = isTyped;
 }
 
 // Whether a new text appears letter by letter.
 bool Content::HasTypingEffect(const UI::Text& text) const {
   const bool isTypingEnabled = typingEnabled && !text.disableTyping;
-  const bool wasReadBefore = engine.Timeline().IsReplaying();
+  const bool wasReadBefore = engine.Timeline().IsReplayingSegment();
   return isTypingEnabled && !wasReadBefore && engine.IsPlaying();
 }
 
@@ -147,30 +149,30 @@ void Content::SelectOption(const Option& option) {
     hasOptions = false;
     uiHost->ClearQuestions();
   }
-  JumpWhenPlaying(target);
+  JumpAsSoonAsPossible(target);
   ResumeAutoMode();
 }
 
 // --- Pop-ups
 
-// Adds the timeline entries of a pop-up.
 void Content::AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
   InterruptAutoMode();
-  const std::string nextId = Command::NewId();
-  timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, nextId](float) {
-    if (!timeline.IsFastForwarding()) ShowPopup(*popup, nextId);
+  const std::string markerId = Command::NewId();
+  timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, markerId](float) {
+    if (!timeline.IsFastForwarding()) ShowPopup(*popup, markerId);
   });
-  // Stop the clock after the pop-up. Closing it jumps to the marker at the start of the next segment.
+  // Begin a new segment, because the clock stops at the end of the current one. Closing the pop-up jumps to
+  // the marker in the new segment.
   timeline.AddSegment();
-  timeline.AddMarker(nextId);
+  timeline.AddMarker(markerId);
 }
 
-void Content::ShowPopup(const UI::Popup& popup, const std::string& nextId) {
+void Content::ShowPopup(const UI::Popup& popup, const std::string& markerId) {
   if (!uiHost) return;
   ++openPopups;
-  uiHost->ShowMessage(popup.title, popup.text, [this, nextId] {
+  uiHost->ShowMessage(popup.title, popup.text, [this, markerId] {
     --openPopups;
-    JumpWhenPlaying(nextId);
+    JumpAsSoonAsPossible(markerId);
     if (!hasOptions) ResumeAutoMode();
   });
 }
@@ -180,18 +182,18 @@ void Content::ShowYesNoDialog(const UI::PopupYesNo& question) {
   ++openPopups;
   uiHost->ShowYesNoModal(
       question.title, question.text,
-      [this, nextId = question.nextYesID] { ContinueAfterYesNoAnswer(nextId); },
-      [this, nextId = question.nextNoID] { ContinueAfterYesNoAnswer(nextId); });
+      [this, target = question.nextYesID] { ContinueAfterYesNoAnswer(target); },
+      [this, target = question.nextNoID] { ContinueAfterYesNoAnswer(target); });
 }
 
-void Content::ContinueAfterYesNoAnswer(const Engine::Target& nextId) {
+void Content::ContinueAfterYesNoAnswer(const Engine::Target& target) {
   --openPopups;
-  if (!nextId || nextId->empty()) return;
-  listener->OnYesNoAnswer(*nextId);
-  JumpWhenPlaying(*nextId);
+  if (!target || target->empty()) return;
+  listener->OnYesNoAnswer(*target);
+  JumpAsSoonAsPossible(*target);
 }
 
-void Content::JumpWhenPlaying(const std::string& target) {
+void Content::JumpAsSoonAsPossible(const std::string& target) {
   if (engine.IsPlaying()) {
     engine.Jump(target);
   } else {
@@ -202,13 +204,13 @@ void Content::JumpWhenPlaying(const std::string& target) {
 // --- Auto mode and settings
 
 void Content::SetAutoMode(bool on) {
-  if (on == autoMode.IsOn()) return;
-  autoMode.SetOn(on);
+  if (on == autoMode.IsEnabled()) return;
+  autoMode.SetEnabled(on);
   if (uiHost) uiHost->SetAutoIcon(on);
 }
 
 void Content::InterruptAutoMode() {
-  const bool wasOn = autoMode.InterruptIfOn();
+  const bool wasOn = autoMode.InterruptIfEnabled();
   if (wasOn && uiHost) uiHost->SetAutoIcon(false);
 }
 

@@ -36,7 +36,7 @@ class Content : public Engine::Module,
   void SetListener(IListener* newListener);
 
   void SetAutoMode(bool on);
-  bool IsAutoMode() const { return autoMode.IsOn(); }
+  bool IsAutoMode() const { return autoMode.IsEnabled(); }
   /// Whether the text is complete and the story needs a tap or a choice to continue.
   bool IsWaitingForPlayer() const { return isReadyIconVisible; }
   /// Whether a tap anywhere continues the story.
@@ -62,7 +62,7 @@ class Content : public Engine::Module,
   bool OnInput(int x, int y, int screenWidth, int screenHeight) override;
 
  private:
-  /// The story's `Choice` command is a single option. Successive ones form the choice.
+  /// A `Choice` command defines a single option. Consecutive `Choice` commands form one choice.
   using Option = Commands::UI::Choice;
 
   // Functions that run story commands
@@ -74,13 +74,13 @@ class Content : public Engine::Module,
   void AddOption(const Option& option);
   void SelectOption(const Option& option);
   void AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
-  /// `nextId`: where the story continues when the player closes the pop-up.
-  void ShowPopup(const Commands::UI::Popup& popup, const std::string& nextId);
+  /// `markerId`: the timeline marker at which the story continues when the player closes the pop-up.
+  void ShowPopup(const Commands::UI::Popup& popup, const std::string& markerId);
   void ShowYesNoDialog(const Commands::UI::PopupYesNo& question);
-  void ContinueAfterYesNoAnswer(const Engine::Target& nextId);
+  void ContinueAfterYesNoAnswer(const Engine::Target& target);
   void CloseOptionsAndDialogs();
   /// Jumps to a command or state immediately or, if the engine isn't playing, as soon as it is.
-  void JumpWhenPlaying(const std::string& target);
+  void JumpAsSoonAsPossible(const std::string& target);
   void JumpToPendingTarget();
 
   // Functions for player input and for the update in each frame
@@ -124,7 +124,7 @@ class Content : public Engine::Module,
   /// Id of the command or state at which a tap continues the story. No value if a tap can't continue it, for
   /// example because the player must choose an option or tap an object.
   std::optional<std::string> waitTarget;
-  /// Timeline segment of the wait. The wait is over when a jump leaves the segment.
+  /// The timeline segment in which the story waits for the tap. A jump out of this segment ends the wait.
   std::size_t waitSegment = 0;
   /// Id of the command or state to jump to as soon as the engine is playing again.
   std::optional<std::string> pendingTarget;
@@ -138,7 +138,7 @@ class Content::IUiHost {
 
   virtual ~IUiHost() = default;
   virtual void SetTextBoxVisible(bool visible) = 0;
-  /// Starts typing a text. Its variables are already replaced.
+  /// Starts typing a text, in which variables have already been replaced with their values.
   virtual void SetText(const std::string& speaker, const std::string& text) = 0;
   virtual void SetBackgroundAlpha(float alpha) = 0;
   virtual void CompleteTyping() = 0;
@@ -161,21 +161,22 @@ class Content::IUiHost {
 class Content::IListener {
  public:
   virtual ~IListener() = default;
-  /// The player, or auto mode, has continued after a wait. The story continues at `nextCommandId`.
+  /// Called when the player, or auto mode, continues after a wait. The story continues at `nextCommandId`.
   virtual void OnInput(const Engine::Target& /*nextCommandId*/) {}
-  /// The player has selected an option. Return false to reject it: the choice then stays open.
+  /// Called when the player selects an option. Return false to reject it: the choice then stays open.
   virtual bool OnChoice(const std::string& /*commandId*/, const std::string& /*nextCommandId*/,
                         const std::string& /*purchaseId*/) {
     return true;
   }
-  /// The player has answered a yes-no dialog of the story, which continues at `nextCommandId`.
+  /// Called when the player has answered a yes-no dialog of the story. The story continues at
+  /// `nextCommandId`.
   virtual void OnYesNoAnswer(const std::string& /*nextCommandId*/) {}
   virtual void OnChapterEnd(const std::string& /*endCommandId*/) {}
   virtual void OnJumpToChapter(const std::string& /*commandId*/, const std::string& /*nextChapterId*/) {}
   virtual void OnEpisodeEnd(const std::string& /*endCommandId*/) {}
-  /// The player has paused the story and hidden the text box, or has resumed the story.
+  /// Called when the player pauses the story, which hides the text box, and when the story resumes.
   virtual void OnPause(bool /*paused*/) {}
-  /// A tap had no effect because there was nothing to continue or to choose.
+  /// Called when a tap had no effect because there was nothing to continue or to choose.
   virtual void OnTapIgnored() {}
 };
 

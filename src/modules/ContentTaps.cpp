@@ -15,7 +15,7 @@ constexpr float MaxRemainingSeconds = 0.01f;
 
 // Handles a tap anywhere on the screen. Returns false if other modules may handle it.
 bool Content::OnInput(int /*x*/, int /*y*/, int /*screenWidth*/, int /*screenHeight*/) {
-  if (autoMode.IsOn() && autoMode.stopsOnTap) {
+  if (autoMode.IsEnabled() && autoMode.stopsOnTap) {
     SetAutoMode(false);
     // If the player has also paused the story, don't return yet: the same tap must end the pause.
     if (!isPausedByPlayer) return true;
@@ -42,7 +42,7 @@ bool Content::AdvanceStory() {
     // scene.
     return IsDecisionPending();
   }
-  if (!engine.IsPlaying() || hasOptions || openPopups > 0) return false;
+  if (!engine.IsPlaying() || IsDecisionPending()) return false;
 
   // Skip to the end of the running animations and of the text. If both had already ended, continue the story.
   const bool hasSkippedAnimations = engine.FinishSpan();
@@ -106,7 +106,7 @@ void Content::UpdateReadyIcon(bool isWaitingForPlayer) {
 // In auto mode, continues the story when the current text has been shown long enough. `isWaitingForPlayer`:
 // whether the text and the scene are complete.
 void Content::UpdateAutoMode(bool isWaitingForPlayer) {
-  if (!autoMode.IsOn() || engine.IsPaused()) return;
+  if (!autoMode.IsEnabled() || engine.IsPaused()) return;
   autoMode.AdvanceTimer(engine.CurrentInput().seconds);
   if (autoMode.HasTimerExpired() && isWaitingForPlayer) AdvanceStory();
 }

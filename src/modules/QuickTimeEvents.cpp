@@ -9,9 +9,9 @@ using CountCommand = Commands::QTE::Count;
 using RhythmCommand = RhythmGame::RhythmCommand;
 
 QuickTimeEvents::QuickTimeEvents(Engine& engine, Media& media) : engine(engine), media(media) {
-  effects.RegisterClockStoppingCommand<CountCommand>(
+  effects.RegisterBlockingCommand<CountCommand>(
       [this](const CountCommand& command) { StartGame(command, CountGame(command)); });
-  effects.RegisterClockStoppingCommand<RhythmCommand>(
+  effects.RegisterBlockingCommand<RhythmCommand>(
       [this](const RhythmCommand& command, const CommandEffects::EventContext& context) {
         StartGame(command, RhythmGame(command, context.resources));
       });

@@ -45,24 +45,23 @@ void RhythmGame::Update(float seconds, bool isPressed) {
   if (isPressed) HandlePress();
   for (Picture& picture : pictures) {
     picture.x -= speed * seconds;
-    if (picture.outcome == Outcome::Pending && IsPastMark(picture)) picture.outcome = Outcome::Failed;
+    if (picture.outcome == Outcome::Pending && IsPastMark(picture)) picture.outcome = Outcome::Missed;
   }
 }
 
-// A press decides the outcome of the next pending picture. The picture passes if it covers the center of the
-// mark, and fails if it is less than one picture width away from there. Otherwise, the press has no effect.
+// A press applies to the next pending picture. It is a hit if the center of the picture is at most half a
+// picture width away from the center of the mark, and a miss at up to one and a half widths. Farther away,
+// the press has no effect.
 void RhythmGame::HandlePress() {
   const auto next = std::ranges::find(pictures, Outcome::Pending, &Picture::outcome);
   if (next == pictures.end()) return;
-  // Negative if the picture's center is beyond the mark. A pending picture still covers the mark then.
+  // Negative if the picture has already passed the center of the mark. That is by at most half a picture
+  // width: `Update` counts pictures that are farther away as missed.
   const float distanceToMark = next->x - markX;
-  const bool isOnMark = distanceToMark <= PictureWidth() / 2;
-  const bool isCloseToMark = distanceToMark <= PictureWidth() * 3 / 2;
-  if (isOnMark) {
-    next->outcome = Outcome::Passed;
-  } else if (isCloseToMark) {
-    next->outcome = Outcome::Failed;
-  }
+  const bool isHit = distanceToMark <= PictureWidth() / 2;
+  const bool isMiss = !isHit && distanceToMark <= PictureWidth() * 3 / 2;
+  if (isHit) next->outcome = Outcome::Hit;
+  if (isMiss) next->outcome = Outcome::Missed;
 }
 
 bool RhythmGame::IsPastMark(const Picture& picture) const {
@@ -75,16 +74,16 @@ bool RhythmGame::IsFinished() const {
 
 bool RhythmGame::Succeeded() const {
   if (pictures.empty()) return true;
-  const auto passed = std::ranges::count(pictures, Outcome::Passed, &Picture::outcome);
-  const auto failed = std::ranges::count(pictures, Outcome::Failed, &Picture::outcome);
-  return passed > failed;
+  const auto hits = std::ranges::count(pictures, Outcome::Hit, &Picture::outcome);
+  const auto misses = std::ranges::count(pictures, Outcome::Missed, &Picture::outcome);
+  return hits > misses;
 }
 
 const RhythmGame::RhythmCommand::Color& RhythmGame::ColorOf(const Picture& picture) const {
   switch (picture.outcome) {
-    case Outcome::Passed:
+    case Outcome::Hit:
       return command.framePassColor;
-    case Outcome::Failed:
+    case Outcome::Missed:
       return command.frameFailColor;
     case Outcome::Pending:
       break;

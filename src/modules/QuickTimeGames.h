@@ -31,13 +31,13 @@ class CountGame {
 };
 
 /// Pictures move to the left along a track and cross a mark. The player has to press whenever the center of a
-/// picture is on the mark. A picture fails if the press comes slightly too early or not at all. To win, more
-/// pictures must pass than fail.
+/// picture is on the mark. A picture is missed if the press comes slightly too early or not at all. To win,
+/// the player needs more hits than misses.
 class RhythmGame {
  public:
   /// Story files misspell the name of this command.
   using RhythmCommand = Commands::QTE::Rythm;
-  enum class Outcome { Pending, Passed, Failed };
+  enum class Outcome { Pending, Hit, Missed };
   struct Picture {
     TexturePtr texture;
     /// Horizontal position of the center.

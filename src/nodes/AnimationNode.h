@@ -10,7 +10,7 @@ class SpineNode;
 class AnimationNode : public Node {
  public:
   struct Description : NodeDescription {
-    /// Id of the `SpineNode`, and the name of its animation.
+    /// Id of the `SpineNode` that plays the animation, and the name of the animation.
     std::string targetID, animation;
     std::int32_t track = 0;
     /// Stored in story files, but has no effect: animations are always applied at full weight.

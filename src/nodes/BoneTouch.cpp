@@ -58,7 +58,7 @@ BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armatur
     bone.index = index;
     bone.parentIndex = parentIndex;
   }
-  // The file lists the bones from back to front. Begin with the topmost one: it is grabbed first.
+  // The file lists the bones from back to front. Reverse them, so that a press grabs the frontmost bone.
   std::ranges::reverse(bones);
 }
 
@@ -81,7 +81,7 @@ void BoneTouch::Update(float seconds, std::span<const Pointer> pointers, Armatur
   }
 }
 
-// Starts dragging the topmost bone at the pointer's position. Skips bones that another pointer is dragging.
+// Starts dragging the frontmost bone at the pointer's position. Skips bones that another pointer is dragging.
 void BoneTouch::GrabBone(const Pointer& pointer, const Armature& armature) {
   for (Bone& bone : bones) {
     if (bone.pointerId) continue;
@@ -104,16 +104,15 @@ void BoneTouch::Drag(Bone& bone, Vec2 pointerPosition, const Armature& armature)
   if (canRotate) Rotate(bone, previousPosition, pointerPosition, armature);
 }
 
-// Moves a bone with the pointer, up to the bone's limits. `movement`: how far the pointer has moved, in the
-// coordinates of the armature.
-void BoneTouch::Move(Bone& bone, Vec2 movement, const Armature& armature) {
+// Moves a bone with the pointer, up to the bone's limits.
+void BoneTouch::Move(Bone& bone, Vec2 pointerMovement, const Armature& armature) {
   const Interaction& settings = bone.settings;
   // The offset is relative to the parent bone, but the limits apply to the axes of the armature: rotate the
   // offset to these axes, move it, and rotate it back.
   const Affine& parentToArmature = armature.BoneToArmature(bone.parentIndex);
   const float angle = std::atan2(parentToArmature.b, parentToArmature.a);
   const float sine = std::sin(angle), cosine = std::cos(angle);
-  const Vec2 scaledMovement = movement * (settings.weight * PointerSensitivity);
+  const Vec2 scaledMovement = pointerMovement * (settings.weight * PointerSensitivity);
   const Vec2 offset = RotateVector(bone.offset, sine, cosine);
   const Vec2 newOffset{MoveWithinLimit(offset.x, scaledMovement.x, settings.limitX),
                        MoveWithinLimit(offset.y, scaledMovement.y, settings.limitY)};
@@ -145,7 +144,7 @@ void BoneTouch::SimulateSpring(Bone& bone, float seconds) {
   const float energy = bone.SpringEnergy();
   // Stop a bone that has almost come to rest, so that the character needn't be posed again.
   const bool isSwinging = energy > MinEnergy;
-  // With some settings, the bone swings ever more strongly: reset it before its values overflow.
+  // With some settings, the simulation is unstable: reset the bone before its values overflow.
   const bool isStable = energy < MaxEnergy;
   if (!isSwinging || !isStable) bone.ResetMotion();
 }

@@ -36,13 +36,14 @@ class BoneTouch {
     float limitR = 0;
     /// Damping of the spring: the fraction of the velocity that remains after a step.
     float wobbleFactor = 0.91F;
-    /// Stiffness of the spring: a step reduces the velocity by this fraction of the bone's offset.
+    /// Stiffness of the spring: each step accelerates the bone towards its rest position by this fraction of
+    /// its offset.
     float wobbleSpeed = 0.06F;
     /// How strongly the bone follows the pointer.
     float weight = 1;
-    /// A press within this distance grabs the bone.
+    /// Radius of a circle around the bone. A press in the circle grabs the bone.
     float interactRadius = 0;
-    /// A press within this rectangle grabs the bone, too.
+    /// A press in this rectangle also grabs the bone, even if it is outside of the circle.
     std::optional<Area> interactArea;
     /// For story editors only; has no effect in the game.
     bool drawBorder = false;
@@ -100,13 +101,14 @@ class BoneTouch {
   };
 
   void GrabBone(const Pointer& pointer, const Armature& armature);
+  // Positions and movements of pointers are in the coordinates of the armature.
   static void Drag(Bone& bone, Vec2 pointerPosition, const Armature& armature);
-  static void Move(Bone& bone, Vec2 movement, const Armature& armature);
+  static void Move(Bone& bone, Vec2 pointerMovement, const Armature& armature);
   static void Rotate(Bone& bone, Vec2 pointerFrom, Vec2 pointerTo, const Armature& armature);
   static void SimulateSpring(Bone& bone, float seconds);
   static void SimulateSpringStep(Bone& bone);
 
-  /// The topmost bone first.
+  /// From front to back: if a press could grab several bones, it grabs the first one.
   std::vector<Bone> bones;
 };
 

@@ -13,7 +13,7 @@ namespace Plotvane::Scene2DNodes {
 class BreathNode : public Node {
  public:
   struct Description : NodeDescription {
-    /// Id of the image node.
+    /// Id of the `ImageNode` that sways.
     std::string target;
     /// Path of the height map.
     std::string heightmap;
@@ -52,8 +52,8 @@ class BreathNode : public Node {
   /// The phase (in radians) and the speed (in radians per second) of each channel's sine wave.
   Vec4 phases, speeds;
   double time = 0;
-  /// The image's materials after its shader was replaced; null before. If another `BreathNode` replaces the
-  /// shader later, these materials are no longer drawn.
+  /// The materials that the image got when this node replaced its shader. Null until then. No longer drawn if
+  /// another `BreathNode` replaces the shader later.
   ImageNode::MaterialsPtr materials;
 };
 

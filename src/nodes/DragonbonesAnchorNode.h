@@ -11,7 +11,7 @@ namespace Plotvane::Scene2DNodes {
 class DragonbonesAnchorNode : public AnchorNode {
  public:
   struct Description : NodeDescription {
-    /// Id of the `DragonbonesNode`.
+    /// Id of the `DragonbonesNode` that has the bone.
     std::string dragonbonesID;
     std::string bone;
     /// Scale of objects that are moved to the anchor, relative to the scale of the anchor's object.
@@ -28,7 +28,7 @@ class DragonbonesAnchorNode : public AnchorNode {
 
   explicit DragonbonesAnchorNode(const Description& description);
 
-  /// Returns the character's layer, or null if the object has no such character.
+  /// Returns the layer of the `DragonbonesNode`, or null if the object doesn't contain that node.
   const SceneLayer* GetLayer() const override;
   Vec2 GetWorldPosition() const override;
   /// Returns the scale of the anchor's object. The anchor's own scale is ignored, so it doesn't affect the

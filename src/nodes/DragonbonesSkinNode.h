@@ -13,7 +13,7 @@ namespace Plotvane::Scene2DNodes {
 class DragonbonesSkinNode : public Node {
  public:
   struct Description : NodeDescription {
-    /// Id of the `DragonbonesNode`.
+    /// Id of the `DragonbonesNode` that receives the skin.
     std::string dragonbonesID;
     /// Path of the skeleton file that contains the skin.
     std::string path;

@@ -18,7 +18,8 @@ namespace Plotvane::Scene2DNodes {
 class DragonbonesTagsNode : public Node {
  public:
   struct Description : NodeDescription {
-    /// Id of the `DragonbonesNode`. Without a value, the first one in the object is used.
+    /// Id of the `DragonbonesNode` to which the tags apply. Without a value, they apply to the first one in
+    /// the object.
     std::optional<std::string> dragonbonesID;
     /// Tags as text, in the format that `Parse` reads.
     std::string tags;

@@ -8,8 +8,8 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Selects the animation of a `DragonbonesNode` in the same object and what its slots show, depending on the
-/// object's variables.
+/// Depending on the object's variables, selects the animation and the slot displays of a `DragonbonesNode` in
+/// the same object.
 class DragonbonesVariantsNode : public Node {
  public:
   /// A condition that is met if a variable has one of the values.
@@ -41,7 +41,7 @@ class DragonbonesVariantsNode : public Node {
   using Variants = OrderedMap<std::string, Conditions>;
 
   struct Description : NodeDescription {
-    /// Id of the `DragonbonesNode`.
+    /// Id of the `DragonbonesNode` whose animation and slot displays are selected.
     std::string dragonbonesID;
     /// The displays of each slot, by the slot's name. If none is selected, the slot is hidden.
     OrderedMap<std::string, Variants> slots;

@@ -11,8 +11,8 @@ class ImageScrollNode : public ImageNode {
   struct Description : ImageNode::Description {
     /// Scrolling speed, in widths and heights of the texture per second.
     float speedx = 0, speedy = 0;
-    /// Perspective, from -1 to 1. The right edge is farther away if `perspx` is positive, the left edge if
-    /// it's negative. In the same way, `perspy` applies to the upper and the lower edge.
+    /// Perspective, from -1 to 1. Positive values move the right edge (`perspx`) or the upper edge (`perspy`)
+    /// farther away, negative values the opposite edge.
     float perspx = 0, perspy = 0;
     /// How often the texture is repeated within the image. Negative values mirror it.
     float scalex = 1, scaley = 1;
@@ -37,7 +37,8 @@ class ImageScrollNode : public ImageNode {
   static void RequestResources(const Description&, IResourceRequests&, const SceneServices&);
 
   Vec2 speed, scale;
-  /// Whether the "Scrolling" shader draws the image. Otherwise the node moves `textureArea`.
+  /// Whether the "Scrolling" shader scrolls the texture. Otherwise, the node scrolls it by moving
+  /// `textureArea`.
   const bool usesScrollingShader;
   double elapsed = 0;
 };

@@ -24,7 +24,6 @@ namespace {
 
 using namespace Scene2DNodes;
 
-/// Registers all types of nodes.
 void RegisterNodes(NodeRegistry registry) {
   TransformNode::Register(registry);
   VariantsNode::Register(registry);

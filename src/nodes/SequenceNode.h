@@ -31,7 +31,7 @@ class SequenceNode : public TransformNode {
 
   explicit SequenceNode(const Description& description);
 
-  /// Restarts the sequence if it doesn't loop.
+  /// Also restarts the sequence, unless it loops.
   void SetActive(bool value) override;
   Node& AddChild(std::unique_ptr<Node> child) override;
   // These functions do nothing, because `Update` selects which child is shown.

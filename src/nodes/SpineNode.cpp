@@ -110,9 +110,9 @@ std::optional<Rect> SpineNode::GetBounds() const {
   return parent->ToWorld(*layer).TransformedBounds(*bounds);
 }
 
-bool SpineNode::HitTest(Vec2 point) {
+bool SpineNode::HitTest(Vec2 worldPosition) {
   const std::optional<Rect> bounds = GetBounds();
-  return bounds && bounds->Contains(point);
+  return bounds && bounds->Contains(worldPosition);
 }
 
 void SpineNode::UpdateVisibility(bool isVisible) {

@@ -43,7 +43,7 @@ class SpineNode : public Node {
   /// animation in a loop instead. An empty name stops all animations.
   void Animate(const std::string& animation, float progress) override;
   std::optional<Rect> GetBounds() const override;
-  bool HitTest(Vec2 point) override;
+  bool HitTest(Vec2 worldPosition) override;
   void UpdateVisibility(bool isVisible) override;
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
 

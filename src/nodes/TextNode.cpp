@@ -119,16 +119,16 @@ Rect TextNode::Area() const {
   return {LeftEdge(width), -height / 2, width, height};
 }
 
-float TextNode::LeftEdge(float width) const {
+float TextNode::LeftEdge(float textWidth) const {
   switch (description.alignment) {
     case TextAlignment::Left:
       return 0;
     case TextAlignment::Center:
-      return -width / 2;
+      return -textWidth / 2;
     case TextAlignment::Right:
       break;
   }
-  return -width;
+  return -textWidth;
 }
 
 std::optional<Rect> TextNode::GetBounds() const {
@@ -136,9 +136,9 @@ std::optional<Rect> TextNode::GetBounds() const {
   return parent->ToWorld(*layer).TransformedBounds(Area());
 }
 
-bool TextNode::HitTest(Vec2 point) {
+bool TextNode::HitTest(Vec2 worldPosition) {
   const auto bounds = GetBounds();
-  return bounds && bounds->Contains(point);
+  return bounds && bounds->Contains(worldPosition);
 }
 
 void TextNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {

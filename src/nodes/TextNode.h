@@ -49,7 +49,7 @@ class TextNode : public Node {
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
   void SetVariables(const ObjectVariables&) override;
   std::optional<Rect> GetBounds() const override;
-  bool HitTest(Vec2 point) override;
+  bool HitTest(Vec2 worldPosition) override;
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
 
  private:
@@ -57,8 +57,8 @@ class TextNode : public Node {
   TexturePtr CreateTexture() const;
   /// The area that the text covers, in the coordinates of its container.
   Rect Area() const;
-  /// The left edge of a text of this width, which depends on the alignment.
-  float LeftEdge(float width) const;
+  /// The x coordinate of the left edge, which depends on the alignment.
+  float LeftEdge(float textWidth) const;
 
   Graphics& graphics;
   const MemoryBudget imageMemory;

@@ -7,8 +7,8 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Describes a node that shows one of several nodes, selected by a variable of the object. The node itself is
-/// a plain `TransformNode`.
+/// Shows one of several nodes, selected by a variable of the object. Only the description has its own type:
+/// the scene contains a plain `TransformNode` with the selected node as its child.
 struct VariantsNode {
   struct Description : NodeDescription {
     /// Name of the variable.

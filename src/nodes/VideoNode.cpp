@@ -55,16 +55,16 @@ VideoNode::VideoNode(Graphics& graphics, VideoPlayers& players, ResourceProvider
 }
 
 bool VideoNode::Load(const VideoSource& source) {
-  const auto onLoad = [this] { OnVideoLoad(); };
-  return source.HasPath() ? player.Load(source.path, description.loop, onLoad)
-                          : player.LoadData(source.bytes, description.loop, onLoad);
+  const auto onLoaded = [this] { OnVideoLoad(); };
+  return source.HasPath() ? player.Load(source.path, description.loop, onLoaded)
+                          : player.LoadData(source.bytes, description.loop, onLoaded);
 }
 
 void VideoNode::OnVideoLoad() {
   texture = player.Texture();
   if (!texture) return ReloadFile();
   const int width = texture->Width(), height = texture->Height();
-  area = AreaForSize(static_cast<float>(width), static_cast<float>(height));
+  area = ComputeArea(static_cast<float>(width), static_cast<float>(height));
   textureArea = TextureAreaWithoutPadding(width, height);
 }
 
@@ -83,7 +83,7 @@ void VideoNode::ReloadFile() {
 // Returns the area of the video in the coordinates of its container. A width or height of 0 is computed from
 // the other one and the aspect ratio of the video. The video is then centered at the description's `x` or
 // `y`.
-Rect VideoNode::AreaForSize(float videoWidth, float videoHeight) const {
+Rect VideoNode::ComputeArea(float videoWidth, float videoHeight) const {
   constexpr float ZeroTolerance = 0.01F;
   Rect result{description.x, description.y, description.w, description.h};
   if (std::abs(description.w) < ZeroTolerance) {
@@ -111,9 +111,9 @@ std::optional<Rect> VideoNode::GetBounds() const {
   return parent->ToWorld(*layer).TransformedBounds(area);
 }
 
-bool VideoNode::HitTest(Vec2 point) {
+bool VideoNode::HitTest(Vec2 worldPosition) {
   const auto bounds = GetBounds();
-  return bounds && bounds->Contains(point);
+  return bounds && bounds->Contains(worldPosition);
 }
 
 void VideoNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {

@@ -16,19 +16,19 @@ class VideoNode : public Node {
 
   VideoNode(Graphics& graphics, VideoPlayers& players, ResourceProvider& files,
             const Description& description);
-  /// Returns false if the video can't be played.
+  /// Returns false if loading fails immediately.
   bool Load(const VideoSource& source);
 
   void OnVisibilityChanged(bool visible) override;
   std::optional<Rect> GetBounds() const override;
-  bool HitTest(Vec2 point) override;
+  bool HitTest(Vec2 worldPosition) override;
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
 
  private:
   /// Called when the first frame is decoded or the video has failed.
   void OnVideoLoad();
   void ReloadFile();
-  Rect AreaForSize(float videoWidth, float videoHeight) const;
+  Rect ComputeArea(float videoWidth, float videoHeight) const;
 
   const Description description;
   Material material;

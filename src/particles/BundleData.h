@@ -67,7 +67,7 @@ struct BundleData {
     }
   };
 
-  /// The area in which an emitter creates particles, with its size.
+  /// Shape and size of the area in which an emitter creates particles.
   struct Core {
     Shape type = Shape::None;
     Params params;
@@ -237,7 +237,7 @@ struct BundleData {
   struct EffectSettings {
     enum class Kind : std::int32_t { Emitter = 2 };
 
-    /// Steps of any other type only wait for their delay.
+    /// `Emitter` starts the emitter `componentId`. Steps with any other value only wait for `delay`.
     Kind componentType{};
     /// The id of the emitter as a decimal number.
     std::string componentId;

@@ -17,8 +17,8 @@ class EmitterInstance : public EffectInstance {
 
  private:
   void EmitDueBursts(ParticleEffect&);
-  /// Creates the particles of one burst. `initialAge`: the seconds since the burst was due.
-  void EmitBurst(float initialAge, ParticleEffect&);
+  /// Creates the particles of one burst, and advances them by the time since the burst was due.
+  void EmitBurst(float secondsSinceDue, ParticleEffect&);
 
   const LoadedEmitter& emitter;
   SpawnShape shape;

@@ -20,7 +20,7 @@ struct SpriteComponent {
   bool isRotated = false;
 };
 
-/// An emitter of a bundle with the images of its particles.
+/// An emitter from a bundle, together with the images of its particles.
 struct LoadedEmitter : BundleData::Emitter {
   /// One image, or the frames of an animation. If there are none, the emitter creates no particles.
   std::vector<SpriteComponent> sprites;

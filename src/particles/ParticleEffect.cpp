@@ -7,7 +7,7 @@ namespace Plotvane::Particles {
 
 ParticleEffect::ParticleEffect(const ParticleBundle& bundle, const LoadedEmitter& emitter, Random& random)
     : random(random), bundle(bundle) {
-  Spawn({BundleData::Spawn::Kind::Emitter, emitter.id}, /*parentPosition=*/{}, /*parentRadians=*/0);
+  Spawn({BundleData::Spawn::Kind::Emitter, emitter.id}, /*parentPosition=*/{}, /*parentRotation=*/0);
 }
 
 void ParticleEffect::Update(float seconds) {
@@ -23,14 +23,14 @@ void ParticleEffect::Update(float seconds) {
 
 /// Starts an emitter or a sequence, and its children.
 std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& spawn, Vec2 parentPosition,
-                                                      float parentRadians) {
+                                                      float parentRotation) {
   if (spawnDepth >= MaxSpawnDepth || instances.size() >= MaxInstances) return nullptr;
   std::shared_ptr<EffectInstance> instance = CreateInstance(spawn);
   if (!instance) return nullptr;
   instance->adoptRotation = spawn.adoptRotation;
   instance->baseRotation = instance->rotation;
-  instance->Follow(parentPosition, parentRadians);
-  // `Init` calls `Spawn` for each child.
+  instance->Follow(parentPosition, parentRotation);
+  // Count the nesting depth: `Init` calls `Spawn` for each child, which can have children as well.
   ++spawnDepth;
   instance->Init(*this);
   --spawnDepth;

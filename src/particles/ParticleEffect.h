@@ -23,7 +23,7 @@ class ParticleEffect {
 
   /// Called by the effect's emitters, sequences and particles to start another emitter or sequence. Returns
   /// null if the bundle doesn't have that emitter or sequence, or if too many are running.
-  std::shared_ptr<EffectInstance> Spawn(const BundleData::Spawn&, Vec2 parentPosition, float parentRadians);
+  std::shared_ptr<EffectInstance> Spawn(const BundleData::Spawn&, Vec2 parentPosition, float parentRotation);
   /// Returns how many more particles the effect can have.
   int RemainingCapacity() const { return MaxParticles - static_cast<int>(particles.size()); }
 

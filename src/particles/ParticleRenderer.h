@@ -40,7 +40,8 @@ class ParticleRenderer {
   const TexturePtr atlas;
 };
 
-/// Computes the vertices of the particles in the shader. The application uses this renderer.
+/// Computes the vertices of the particles in the shader. This is the renderer that the application uses; the
+/// others are for tests and benchmarks.
 class ShaderUniformRenderer : public ParticleRenderer {
  public:
   ShaderUniformRenderer(Graphics& graphics, TexturePtr atlas);

@@ -50,7 +50,8 @@ void SpawnShape::PlaceInBox(Particle& particle, const EffectInstance& emitter, R
   const BundleData::Params& box = settings.params;
   const float x = random.Between(-box.width / 2, box.width / 2);
   const float y = random.Between(-box.height / 2, box.height / 2);
-  particle.position = Affine::Placement(emitter.position, emitter.rotation, {1, 1}).Apply({x, y});
+  particle.position =
+      Affine::FromPositionRotationScale(emitter.position, emitter.rotation, {1, 1}).Apply({x, y});
   if (box.radial) particle.rotation += std::atan2(y, x);
 }
 
@@ -74,7 +75,7 @@ float SpawnShape::ChooseDirectionInRadians(Random& random) {
     nextAngle += angleStep;
     return angle;
   }
-  // For a circle, an arc of 0 stands for the full circle.
+  // For a circle, an arc of 0 means the full circle.
   if (isCircle && std::abs(arcAngle) < ZeroTolerance) return random.Between(-Pi, Pi);
   return random.Between(-arcAngle / 2, arcAngle / 2);
 }

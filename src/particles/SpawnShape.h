@@ -12,7 +12,7 @@ class SpawnShape {
  public:
   explicit SpawnShape(const BundleData::Core& settings) : settings(settings) {}
 
-  /// Must be called before the particles of each burst are placed.
+  /// Prepares `Place` for a burst of this many particles. Must be called before the first of them is placed.
   void StartBurst(int particleCount);
   void Place(Particle&, const EffectInstance& emitter, Random&);
 

@@ -149,8 +149,8 @@ void ReadKeyedRecord(Reader& in, R& record) {
     const bool hasKey = !in.TryReadNil();
     const std::string_view key = hasKey ? in.ReadText() : std::string_view();
     if (IsCommand<R> && key == "id") {
-      // The record's type already determines the command's code, so ignore the value. Only check that it is a
-      // string or nil.
+      // Skip the command's code, which the record's type already determines. Only check that it is a string
+      // or nil.
       if (!in.TryReadNil()) in.ReadText();
     } else if (!ReadField(in, key, record)) {
       in.SkipValue();

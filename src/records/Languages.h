@@ -15,7 +15,8 @@ struct LanguageListRequest {
   static constexpr auto PositionalFields() { return Members(&LanguageListRequest::languageListCommand); }
 };
 
-/// `title` is the language's own name, such as "Русский". `version` is the version of the texts in it.
+/// `title` is the language's own name, such as "Русский". `version` is the version of the application's texts
+/// in this language.
 struct LanguageEntry {
   std::int32_t id = 0;
   OptionalText title, version, iso;

@@ -148,7 +148,7 @@ struct LocalPurchaseResponse {
   }
 };
 
-// Records for free tickets, the reward for watching an ad, and changes to a single balance
+// Records for free tickets and for the reward for watching an ad
 
 /// Claims the free tickets that the player regularly receives.
 struct Command050011 {
@@ -194,6 +194,9 @@ struct VideoBonusResponse {
                    Field{"050001", &VideoBonusResponse::userStatus});
   }
 };
+
+// Records for a request whose purpose isn't documented. It contains an asset and an amount, and the response
+// contains the balances.
 
 struct AssetAmountCommand {
   static constexpr std::string_view code = "012003";

@@ -4,10 +4,10 @@
 
 namespace Plotvane::Records {
 
-// Records for information about stories and their files
+// Records that describe stories and their files
 
-/// Describes an episode. `DramaInfo::episode_list` has the same order as the story package. The application
-/// uses only `episode_id`.
+/// An episode as the server describes it. The application uses only `episode_id`. `DramaInfo::episode_list`
+/// lists the episodes in the same order as the story's own file.
 struct EpisodeInfo {
   std::int32_t episode_id = 0;
   OptionalText key, title, desc;

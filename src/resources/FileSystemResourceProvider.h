@@ -16,8 +16,8 @@ class FileSystemResourceProvider final : public ResourceProvider {
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
-  /// Lists the files of a folder before those of its subfolders. Removes only `subPath` from the start of
-  /// each path: "pics" gives "/a.png", "pics/" gives "a.png".
+  /// Lists the files of a folder before those of its subfolders. Each result is the part of the path after
+  /// `subPath`: for the file "pics/a.png", "pics" gives "/a.png" and "pics/" gives "a.png".
   std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
   std::optional<std::string> TryGetPathImplementation(const std::string& resourcePath) override;
 

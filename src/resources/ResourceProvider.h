@@ -35,10 +35,10 @@ class ResourceProvider {
   void ReloadData(const std::string& path, const BytesCallback& onLoaded);
 
   /// Identifies a source of files. Only for comparisons: the pointer has no other meaning.
-  using OriginId = std::shared_ptr<const void>;
+  using SourceId = std::shared_ptr<const void>;
   /// Returns null if there is no source. When the source changes, anything cached from the previous one is
   /// stale, because the same path can refer to another file.
-  virtual OriginId GetOriginId() const { return originId; }
+  virtual SourceId GetSourceId() const { return sourceId; }
 
   /// Loads a text file and converts it to UTF-8, see `DecodeText`.
   void LoadText(const std::string& path, const TextCallback& onLoaded);
@@ -59,7 +59,7 @@ class ResourceProvider {
   static std::string JoinPath(const std::string& folder, const std::string& name);
 
  protected:
-  // `path` is never empty.
+  // These functions implement the public ones. `path` and `resourcePath` are never empty.
   virtual void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) = 0;
   /// Override if the provider can pass on bytes without copying them first.
   virtual void LoadDataViewImplementation(const std::string& path, const ViewCallback& onLoaded);
@@ -68,7 +68,7 @@ class ResourceProvider {
   virtual std::optional<std::string> TryGetPathImplementation(const std::string& resourcePath);
 
  private:
-  const OriginId originId = std::make_shared<char>();
+  const SourceId sourceId = std::make_shared<char>();
 };
 
 /// Forwards all calls to another provider, which can be replaced at any time. Loaders can receive this object
@@ -77,7 +77,7 @@ class InstalledProvider final : public ResourceProvider {
  public:
   std::shared_ptr<ResourceProvider> provider;
 
-  OriginId GetOriginId() const override { return provider ? provider->GetOriginId() : nullptr; }
+  SourceId GetSourceId() const override { return provider ? provider->GetSourceId() : nullptr; }
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;

@@ -10,7 +10,7 @@ namespace Plotvane {
 /// Downloads files without caching them. Paths are URLs, or relative to a base URL.
 class WebResourceProvider : public ResourceProvider {
  public:
-  /// Maximum number of simultaneous requests of all providers of this type.
+  /// Recommended limit of simultaneous requests for the `RequestQueue`.
   static constexpr int MaxRequests = 9;
 
   /// `baseUrl`: relative paths are appended to it. If it's empty or not a full URL, all paths must be full

@@ -23,7 +23,8 @@ class ZipResourceProvider final : public ResourceProvider {
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
-  /// Removes `subPath` from the start of each path. `subPath` needn't be a whole folder name.
+  /// Returns the files whose paths begin with `subPath`, without that prefix. `subPath` needn't be a whole
+  /// folder name.
   std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
 
  private:

@@ -43,8 +43,8 @@ struct ImageArea {
   Rect world;
 };
 
-/// Returns the area of an object with these `bounds` in world coordinates. Adds a margin, which is a fraction
-/// of the object's height.
+/// Returns the area that an object covers, plus a margin. `bounds`: the object's bounds in world coordinates.
+/// `margin`: a fraction of the object's height.
 ImageArea FindImageArea(const Rect& bounds, float margin, const Camera& view, Vec2 screenSize) {
   const Affine worldToScreen =
       view.WorldToScreen(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y));

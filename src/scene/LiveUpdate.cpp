@@ -87,7 +87,7 @@ std::vector<LiveUpdate::ObjectToRebuild> LiveUpdate::UpdateObjectsInPlace() {
 
 // Loads the files of the new descriptions and then rebuilds the objects. The story is paused until then.
 void LiveUpdate::LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> changedObjects) {
-  // Request the files for all commands of the state, because later commands may also add objects whose
+  // Request the files for all commands of the state: commands that haven't run yet may also add objects whose
   // descriptions have changed.
   CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(stateCommands, stateResources); });
 
@@ -95,6 +95,7 @@ void LiveUpdate::LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> changed
   // The story is paused as long as `onLoaded` exists, because it owns a pause lock.
   auto onLoaded = [this, weakObjects = std::weak_ptr(objectsToRebuild),
                    pauseLock = scene->services.engine.PauseClock()] {
+    // If a new state has started in the meantime, `SetState` has reset `objectsToRebuild`.
     const auto objects = weakObjects.lock();
     const bool isCanceled = objects == nullptr;
     if (!isCanceled) HandleFilesLoaded(*objects);

@@ -48,7 +48,7 @@ class Node {
   /// Sets the combined tint of a layer and the object. Called for the node's own layer or, if it has none,
   /// for every layer.
   virtual void ApplyLayerColor(const SceneLayer&, const Tint&) {}
-  /// Plays an animation from its start. `DragonbonesNode` advances it only if it loops.
+  /// Plays an animation from its start. In a `DragonbonesNode`, only looping animations advance.
   void Play(const std::string& animation) { Animate(animation, PlayFromStart); }
   /// Pass this as the `progress` of `Animate` to play the animation instead of showing a single pose.
   static constexpr float PlayFromStart = -1;
@@ -59,8 +59,8 @@ class Node {
   /// Returns the bounding box of the node's visible content in world coordinates. Returns no value if nothing
   /// is visible.
   virtual std::optional<Rect> GetBounds() const { return {}; }
-  /// Whether a visible part of the node covers this point in world coordinates.
-  virtual bool HitTest(Vec2 /*point*/) { return false; }
+  /// Whether a visible part of the node covers this position.
+  virtual bool HitTest(Vec2 /*worldPosition*/) { return false; }
   virtual void Update(float /*seconds*/) {}
   /// Whether the node must be drawn to a floating-point target, because its blend mode produces color values
   /// outside of 0 to 1.
@@ -69,7 +69,8 @@ class Node {
   /// parent to world coordinates.
   virtual void Draw(Painter&, const SceneLayer&, const Affine& /*parentToWorld*/) const {}
 
-  /// Calls `OnVisibilityChanged` if the visibility has changed since the last call.
+  /// Called once per frame. Calls `OnVisibilityChanged` if the visibility has changed since the last call.
+  /// `isVisible`: whether the node and all of its ancestors are visible.
   virtual void UpdateVisibility(bool isVisible) {
     if (isVisible == wasVisible) return;
     wasVisible = isVisible;

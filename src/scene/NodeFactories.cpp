@@ -47,7 +47,7 @@ void NodeFactories::VisitDescriptions(
   Affine nodeToObject = containerToObject;
   if (const auto* transform = dynamic_cast<const TransformNode::Description*>(description.get())) {
     const Vec2 position{transform->x, transform->y}, scale{transform->scale, transform->scale};
-    nodeToObject = containerToObject * Affine::Placement(position, 0, scale);
+    nodeToObject = containerToObject * Affine::FromPositionRotationScale(position, 0, scale);
   }
   for (const auto& child : factory->getChildDescriptions(*description, variables)) {
     VisitDescriptions(child, variables, visit, nodeToObject);

@@ -53,7 +53,7 @@ void SlideFromRight(const Scene& scene, SceneObject& object, float visibility) {
 
 /// A transition either moves the object itself, or draws an image of it with a shader.
 struct TransitionEffect {
-  /// Null if the transition uses a shader.
+  /// Moves the object during the transition. Null if the transition uses a shader instead.
   void (*move)(const Scene&, SceneObject&, float visibility) = nullptr;
   const char* shader = FadeShader;
   /// Direction in which a wipe uncovers the image.

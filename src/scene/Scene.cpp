@@ -18,7 +18,6 @@ void Scene::SetLayout(Drama::Scene2DData newLayout) {
   for (const LayerDescription& description : layout->layers) {
     if (description.name.empty()) continue;
     SceneLayer& layer = layers.emplace_back(description.name);
-    // Treat values close to 1 as exactly 1.
     const bool isCloseToOne = std::abs(description.influence - 1) <= 0.01F;
     layer.parallaxFactor = isCloseToOne ? 1 : description.influence;
   }
@@ -41,7 +40,7 @@ NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
 
 // Prepares the objects of a new state. Existing objects that the state adds again are reused, to avoid
 // recreating their nodes. All objects are hidden until the state's commands add them.
-void Scene::StartState(const std::vector<PreparedObject>& preparedObjects) {
+void Scene::ResetForNewState(const std::vector<PreparedObject>& preparedObjects) {
   std::unordered_set<std::string_view> usedIds;
   for (const PreparedObject& prepared : preparedObjects) usedIds.insert(prepared.objectID);
   std::erase_if(drawOrder, [&](const SceneObject* object) { return !usedIds.contains(object->id); });

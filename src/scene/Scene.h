@@ -45,7 +45,7 @@ class Scene {
   /// Creates the objects that the commands of the next state will add. They remain hidden until the commands
   /// run. Existing objects and their nodes are reused if the state needs them, and removed if not. Resets the
   /// camera and the tints of the layers.
-  void StartState(const std::vector<PreparedObject>& preparedObjects);
+  void ResetForNewState(const std::vector<PreparedObject>& preparedObjects);
 
   /// In order of creation.
   const std::vector<std::unique_ptr<SceneObject>>& Objects() const { return objects; }
@@ -53,7 +53,7 @@ class Scene {
   SceneObject* FindObject(const std::string& id) const;
   /// Creates a hidden object without nodes.
   SceneObject& CreateObject(const std::string& id);
-  /// Adds an object that `StartState` or `CreateObject` has created: resets it, builds it from the
+  /// Adds an object that `ResetForNewState` or `CreateObject` has created: resets it, builds it from the
   /// description and shows it in front of all others. Existing nodes are reused if they were built from the
   /// same description.
   void AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
@@ -63,7 +63,7 @@ class Scene {
   void Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void BringToFront(SceneObject& object);
   /// Creates an object and shows it in front of all others. Does nothing if the id is already in use. For
-  /// commands whose objects `StartState` doesn't create, such as `Particles`.
+  /// commands whose objects `ResetForNewState` doesn't create, such as `Particles`.
   void CreateVisibleObject(const std::string& id, const NodeDescriptionPtr& description,
                            IResources& resources);
 

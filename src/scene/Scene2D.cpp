@@ -62,7 +62,7 @@ bool Scene2D::Apply(CommandTimeline& timeline, const CommandPtr& command, IResou
 
 void Scene2D::OnStateStart(CommandTimeline&, const CommandList& commands, IResources& resources) {
   if (!HasLayout()) return;
-  scene->StartState(sceneCommands.PrepareObjects(commands, /*requests=*/nullptr));
+  scene->ResetForNewState(sceneCommands.PrepareObjects(commands, /*requests=*/nullptr));
   liveUpdate.SetState(commands, resources);
 }
 

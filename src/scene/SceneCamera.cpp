@@ -36,12 +36,12 @@ void SceneCamera::SetPlacement(const Placement& placement) {
 
 void SceneCamera::MoveTowards(const Placement& target, float progress, bool isFinalStep) {
   if (isFinalStep) return MoveTo(target);
-  SetPlacement(LerpCamera(lastMoveEnd, target, progress));
+  SetPlacement(LerpCamera(lastReachedTarget, target, progress));
 }
 
 void SceneCamera::MoveTo(const Placement& target) {
   if (!(target.scale > 0)) return;
-  lastMoveEnd = target;
+  lastReachedTarget = target;
   SetPlacement(target);
 }
 
@@ -64,8 +64,8 @@ Affine SceneCamera::LayerToWorld(const SceneLayer& layer) const {
   return designToWorld * Affine{scale, 0, 0, scale, offset.x, offset.y};
 }
 
-Vec2 SceneCamera::WorldToDesign(Vec2 world) const {
-  return world * (1 / DesignToWorldScale()) + Vec2{width / 2, height / 2};
+Vec2 SceneCamera::WorldToDesign(Vec2 worldPosition) const {
+  return worldPosition * (1 / DesignToWorldScale()) + Vec2{width / 2, height / 2};
 }
 
 // Interpolates the scale exponentially, so that it changes by a constant factor per time step.

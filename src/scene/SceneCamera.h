@@ -34,16 +34,16 @@ class SceneCamera {
   float DesignWidth() const { return width; }
   float DesignHeight() const { return height; }
 
-  /// Moves the camera. (x, y) is its offset from the center of the design, and `scale` its zoom. Removes the
-  /// current offset of a camera shake. Does nothing if `scale` isn't above 0.
+  /// Moves the camera. (x, y) is its offset from the center of the scene's layout, and `scale` its zoom.
+  /// Removes the current offset of a camera shake. Does nothing if `scale` isn't above 0.
   void SetPlacement(const Placement& placement);
-  /// Performs one step of a move from the end of the last move to `target`. `progress` is 0 at the start of
-  /// the move and 1 at `target`; easing can exceed this range. The final step always ends at `target`, where
-  /// the next move starts.
+  /// Moves the camera towards `target`, starting where the last finished move ended. `progress` is 0 at the
+  /// start and 1 at `target`; easing can exceed this range. The final step always ends at `target`, where the
+  /// next move starts.
   void MoveTowards(const Placement& target, float progress, bool isFinalStep);
   void MoveTo(const Placement& target);
-  /// Returns the placement at the end of the last finished move.
-  const Placement& LastMoveEnd() const { return lastMoveEnd; }
+  /// Returns the target of the last finished move. The next move starts there.
+  const Placement& LastReachedTarget() const { return lastReachedTarget; }
   /// 1 if the camera doesn't zoom, above 1 if it zooms in.
   float Zoom() const { return zoom; }
   /// Performs one step of a camera shake: offsets the named layers until the next step or movement of the
@@ -55,7 +55,7 @@ class SceneCamera {
   /// Converts coordinates on a layer to world coordinates.
   Affine LayerToWorld(const SceneLayer& layer) const;
   /// Converts world coordinates to design units, ignoring the camera's pan and zoom.
-  Vec2 WorldToDesign(Vec2 world) const;
+  Vec2 WorldToDesign(Vec2 worldPosition) const;
   /// World units per design unit.
   float DesignToWorldScale() const { return height > 0 ? 2 * view.size / height : 1; }
   /// The fixed view through which the world is drawn.
@@ -68,7 +68,7 @@ class SceneCamera {
   /// `parallaxFactor`.
   Vec2 layerOffset;
   float zoom = 1;
-  Placement lastMoveEnd;
+  Placement lastReachedTarget;
   Camera view;
 };
 

@@ -39,7 +39,7 @@ class SceneCommands {
                            CommandTimeline& timeline, const Context& context);
 
   template <class CommandType, class AddEntries>
-  void RegisterTimelineEntries(AddEntries addEntries);
+  void RegisterHandler(AddEntries addEntries);
   template <class CommandType, class Effect>
   void RegisterInstantEffect(Effect effect);
   template <class CommandType, class Effect>
@@ -47,7 +47,7 @@ class SceneCommands {
   template <class CommandType, class Effect>
   void RegisterContinuousEffect(Effect effect, int updateOrder);
   template <class CommandType>
-  void RegisterObjectCreatingCommand(const char* idPrefix);
+  void RegisterObjectCreatingCommand(const char* objectIdPrefix);
 
   std::shared_ptr<Scene> scene;
   CommandEffects effects;

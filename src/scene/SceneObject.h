@@ -38,8 +38,8 @@ struct SceneObject {
 
   /// Shows or hides the object. Ends a running transition.
   void SetVisible(bool visible);
-  /// Performs one step of a move from the end of the last move to `target`. `progress` is 0 at the start of
-  /// the move and 1 at `target`; easing can exceed this range. After the final step, the next move starts at
+  /// Moves the object towards `target`, starting where the last finished move ended. `progress` is 0 at the
+  /// start and 1 at `target`; easing can exceed this range. After the final step, the next move starts at
   /// `target`.
   void MoveTowards(const Placement& target, float progress, bool isFinalStep);
   void MoveTo(const Placement& target) { MoveTowards(target, /*progress=*/1, /*isFinalStep=*/true); }

@@ -23,8 +23,8 @@ class AnimatedTint {
  public:
   const Tint& Current() const { return current; }
   void Set(const Tint& tint) { current = start = tint; }
-  /// Performs one step of a change from the end of the last change to `target`. `progress` is clamped to the
-  /// range from 0 to 1. After the final step, the next change starts at `target`.
+  /// Changes the tint towards `target`, starting where the last finished change ended. `progress` is clamped
+  /// to the range from 0 to 1. After the final step, the next change starts at `target`.
   void InterpolateTowards(const Tint& target, float progress, bool isFinalStep);
 
  private:

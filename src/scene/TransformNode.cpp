@@ -112,7 +112,8 @@ Affine TransformNode::ToWorld(const SceneLayer& layer) const {
 
 Affine TransformNode::LocalTransform() const {
   constexpr float RadiansPerDegree = std::numbers::pi_v<float> / 180;
-  return Affine::Placement(position, rotation * RadiansPerDegree, {flipX ? -scale : scale, scale});
+  return Affine::FromPositionRotationScale(position, rotation * RadiansPerDegree,
+                                           {flipX ? -scale : scale, scale});
 }
 
 void TransformNode::ApplyLayerColor(const SceneLayer& tintedLayer, const Tint& tint) {
@@ -140,9 +141,9 @@ std::optional<Rect> TransformNode::GetBounds() const {
   return bounds;
 }
 
-bool TransformNode::HitTest(Vec2 point) {
+bool TransformNode::HitTest(Vec2 worldPosition) {
   for (const auto& child : children) {
-    if (child->IsActive() && child->HitTest(point)) return true;
+    if (child->IsActive() && child->HitTest(worldPosition)) return true;
   }
   return false;
 }

@@ -23,7 +23,6 @@ class TransformNode : public Node {
     }
   };
 
-  /// Registers this type of node.
   static void Register(NodeRegistry& registry);
 
   Vec2 position;
@@ -48,7 +47,6 @@ class TransformNode : public Node {
   /// Hides all children except `visibleChildren`. Also hides the descendants of the hidden children, so that
   /// they restart when they are shown again.
   virtual void HideAllExcept(std::span<const Node* const> visibleChildren);
-  /// Hides all descendants.
   void HideDescendants();
   /// Removes all descendants whose ids aren't in `usedIds`. Removing a container also removes its children.
   void PruneChildren(const std::set<std::string>& usedIds);
@@ -72,7 +70,7 @@ class TransformNode : public Node {
   void Animate(const std::string& animation, float progress) override;
   void SetVariables(const ObjectVariables&) override;
   std::optional<Rect> GetBounds() const override;
-  bool HitTest(Vec2 point) override;
+  bool HitTest(Vec2 worldPosition) override;
   void Update(float seconds) override;
   bool NeedsFloatRenderTarget() const override;
   void Draw(Painter&, const SceneLayer&, const Affine& parentToWorld) const override;

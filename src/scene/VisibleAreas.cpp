@@ -15,19 +15,24 @@ namespace {
 using namespace Commands::Scene2D;
 using AreaByLayer = VisibleAreas::AreaByLayer;
 
+/// Layers without an area count as visible everywhere.
+AreaByLayer EverythingVisible() {
+  return {};
+}
+
 /// The possible placements of an object or of the camera during a state.
 struct Path {
-  /// The initial placement and all those to which commands lead. During a movement, the object or the camera
-  /// can be anywhere between two of them.
+  /// The initial placement, and the target of each command that moves the object or the camera. During a
+  /// movement, the object or the camera can be anywhere between two of them.
   std::vector<Placement> placements{{}};
   /// Whether some placements are known only when the state is played.
   bool isUnpredictable = false;
 };
 
-/// An object or anchor that the camera centers.
+/// The object or anchor on which a command centers the camera.
 struct CameraTarget {
   std::string objectID;
-  /// Empty for the object itself.
+  /// Empty if the camera is centered on the object itself.
   std::string anchorID;
   auto operator<=>(const CameraTarget&) const = default;
 };
@@ -37,7 +42,7 @@ struct Movements {
   /// Paths of the objects that move, by object id.
   std::map<std::string, Path> objects;
   float maxObjectScale = 1;
-  /// For each target, the time in seconds at which the camera first centers it.
+  /// For each target, the time in seconds at which the camera is first centered on it.
   std::map<CameraTarget, float> cameraTargets;
 };
 
@@ -62,7 +67,8 @@ void AddMovement(Movements& movements, const Command* command) {
   } else if (const auto* flip = dynamic_cast<const FlipObject*>(command)) {
     movements.objects[flip->objectID].isUnpredictable = true;
   } else if (const auto* transition = dynamic_cast<const ObjectTransition*>(command)) {
-    // A transition may draw the whole object to an image, even parts outside of the visible area.
+    // A transition may draw the whole object to an image. Treat its movement as unpredictable, so that the
+    // parts outside of the visible area are loaded, too.
     movements.objects[transition->objectID].isUnpredictable = true;
   } else if (const auto* move = dynamic_cast<const MoveCameraID*>(command)) {
     AddCameraTarget(movements, *move);
@@ -72,7 +78,7 @@ void AddMovement(Movements& movements, const Command* command) {
 }
 
 Affine TransformOf(const Placement& placement) {
-  return Affine::Placement({placement.x, placement.y}, 0, {placement.scale, placement.scale});
+  return Affine::FromPositionRotationScale({placement.x, placement.y}, 0, {placement.scale, placement.scale});
 }
 
 /// Adds the transforms that an anchor can have within its object. `description` and `variables` define the
@@ -92,8 +98,8 @@ void AddAnchorTransforms(std::vector<Affine>& transforms, const Scene& scene, co
 /// Returns the possible transforms of a camera target relative to its object. There can be several, because
 /// the position of an anchor can differ between the variants of the object.
 ///
-/// `firstTime`: when the camera first centers the target. If this state adds the object only after that,
-/// returns an empty list: until then, the camera centers the object that the previous state has left in the
+/// `firstTime`: when the camera is first centered on the target. Returns an empty list if this state adds the
+/// object only later than that: the camera then starts at the object that the previous state has left in the
 /// scene.
 std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList& commands,
                                            const CameraTarget& target, float firstTime) {
@@ -120,8 +126,8 @@ std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList
   return transforms;
 }
 
-/// Adds all placements of the camera that center one of its targets. A target can have several positions,
-/// because its object can move, and the anchor can differ between the object's variants.
+/// Adds each placement at which the camera is centered on one of its targets. A target can have several
+/// positions, because its object can move, and the anchor can differ between the object's variants.
 void AddCameraPlacementsAtTargets(Movements& movements, const Scene& scene, const CommandList& commands) {
   for (const auto& [target, firstTime] : movements.cameraTargets) {
     const auto moved = movements.objects.find(target.objectID);
@@ -204,12 +210,12 @@ AreaByLayer FindLayerAreas(const Scene& scene, const std::vector<Placement>& cam
 }
 
 /// For each layer, returns the area that is visible at any of the object's placements, in object coordinates.
-/// Returns no areas if they can't be determined: the whole object then counts as visible.
+/// If the areas can't be determined, the whole object counts as visible.
 AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Placement>& objectPlacements) {
   AreaByLayer areas;
   for (const Placement& placement : objectPlacements) {
     const auto layerToObject = TransformOf(placement).Inverse();
-    if (!layerToObject) return {};
+    if (!layerToObject) return EverythingVisible();
     for (const auto& [layer, area] : layerAreas)
       AddArea(areas, layer, layerToObject->TransformedBounds(area));
   }
@@ -224,18 +230,17 @@ AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Pla
 VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& commands) {
   Movements movements;
   for (const CommandPtr& command : commands) AddMovement(movements, command.get());
-  // The camera can center objects that move, so the movements of all objects must be known first.
+  // The camera can follow objects that move, so the movements of all objects must be known first.
   AddCameraPlacementsAtTargets(movements, scene, commands);
 
-  const AreaByLayer everythingVisible{};  // a layer without an area counts as visible everywhere
   VisibleAreas result;
   result.maxPixelsPerUnit = FindMaxPixelsPerUnit(scene, movements);
   result.layerAreas = movements.camera.isUnpredictable
-                          ? everythingVisible
+                          ? EverythingVisible()
                           : FindLayerAreas(scene, movements.camera.placements, commands);
   for (const auto& [objectID, path] : movements.objects) {
     result.objectAreas[objectID] =
-        path.isUnpredictable ? everythingVisible : FindObjectAreas(result.layerAreas, path.placements);
+        path.isUnpredictable ? EverythingVisible() : FindObjectAreas(result.layerAreas, path.placements);
   }
   return result;
 }

@@ -30,9 +30,10 @@ class VisibleAreas {
   /// Number of screen pixels per design unit, at the largest zoom of the camera and the largest scale of an
   /// object.
   float maxPixelsPerUnit = 1;
-  /// The visible areas for objects that don't move, in the coordinates of the layers.
+  /// For each layer, the area that may be visible, in the coordinates of the layer. Applies to objects that
+  /// don't move.
   AreaByLayer layerAreas;
-  /// For each object that moves, by id: the visible areas in the coordinates of the object.
+  /// For each object that moves, by id: the same areas in the coordinates of the object.
   std::map<std::string, AreaByLayer> objectAreas;
 };
 

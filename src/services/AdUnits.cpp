@@ -113,7 +113,8 @@ void InterstitialUnit::Show() {
 
 /// Reports the result of the ad and loads the next one.
 void InterstitialUnit::HandleShowResult(const InterstitialNetwork::Unit& ad, bool wasWatched) {
-  // After a watched ad, this is called again when the ad is closed. By then, `nextAd` is another ad.
+  // If the player has watched the ad, its result is already reported when `OnClosed` calls this function.
+  // `nextAd` is another ad then.
   const bool isReported = &ad != nextAd.get();
   if (isReported) return;
   onResult(wasWatched);
@@ -132,7 +133,7 @@ Task<> InterstitialUnit::RetryLoading(AdPtr failedAd) {
   // The ad is still calling `OnLoadFailed`: destroy it in the next frame.
   co_await scheduler.NextFrame();
   failedAd.reset();
-  co_await scheduler.Seconds(RetryDelaySeconds);
+  co_await scheduler.Delay(RetryDelaySeconds);
   LoadNextAd();
 }
 

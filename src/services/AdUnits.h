@@ -103,7 +103,7 @@ class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
   Scheduler& scheduler;
   const std::shared_ptr<InterstitialNetwork> network;
   const std::string unitId;
-  /// The ad to show next. While it is on the screen, it stays here until its result is known.
+  /// The ad to show next, or the one on the screen until its result is known.
   AdPtr nextAd;
   /// The latest ad that was shown. It must stay alive after its result is known, because it may still be on
   /// the screen.

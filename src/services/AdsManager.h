@@ -33,8 +33,9 @@ class AdsManager {
   /// none.
   Network FirstReadyNetwork() const;
 
-  /// Shows an ad. Calls `onSuccess` if the player has watched it, otherwise `onFailure`: at the end of a
-  /// frame, never during this call. If another ad is started before this one has ended, neither is called.
+  /// Shows an ad. Calls `onSuccess` if the player has watched it, otherwise `onFailure`. The callback runs at
+  /// the end of a frame, never during this call. If another ad is started before this one has ended, neither
+  /// is called.
   void Show(Network network, Action onSuccess, Action onFailure);
 
   /// Opens the offerwall. Calls `onSuccess` when the player closes it, or `onFailure` if it can't be opened.

@@ -127,7 +127,7 @@ void AnalyticsService::SendReview(int stars) {
 void AnalyticsService::Add(std::shared_ptr<Data::AnalyticsData> record) {
   if (!sendingEnabled || !CanBeSent(record)) return;
   queue.push_back(std::move(record));
-  ScheduleWrite();
+  ScheduleQueueWrite();
 }
 
 /// Returns as many records as fit into one request, as JSON. They stay in the queue until the server has
@@ -147,7 +147,7 @@ std::string AnalyticsService::TakePendingAnalytics() {
 void AnalyticsService::Remove(const std::vector<std::string>& recordIds) {
   const std::set<std::string> acknowledged(recordIds.begin(), recordIds.end());
   const auto isAcknowledged = [&](const auto& record) { return acknowledged.contains(record->id); };
-  if (std::erase_if(queue, isAcknowledged) > 0) ScheduleWrite();
+  if (std::erase_if(queue, isAcknowledged) > 0) ScheduleQueueWrite();
 }
 
 // --- The queue's file
@@ -163,14 +163,14 @@ AnalyticsService::Queue AnalyticsService::ReadQueue() const {
 }
 
 /// Writes the queue a second after its last change.
-void AnalyticsService::ScheduleWrite() {
+void AnalyticsService::ScheduleQueueWrite() {
   isStored = false;
   pendingWrite.Stop();
-  pendingWrite = scheduler.Start(WriteAfterDelay());
+  pendingWrite = scheduler.Start(WriteQueueAfterDelay());
 }
 
-Task<> AnalyticsService::WriteAfterDelay() {
-  co_await scheduler.Seconds(1);
+Task<> AnalyticsService::WriteQueueAfterDelay() {
+  co_await scheduler.Delay(1);
   Flush();
 }
 
@@ -229,16 +229,17 @@ void AnalyticsService::ParseLink(const std::string& link) {
 void AnalyticsService::InitPushMessaging() {
   crashData.SetPushState(PushState::Initializing);
   const auto started = externalServices.pushMessaging->CheckAvailability(
-      [this](const std::string& availability) { StartPushMessagesIfAvailable(availability); });
+      [this](const std::string& status) { StartPushMessagesIfAvailable(status); });
   if (!started) crashData.SetPushState(PushState::ErrorPrefix + started.error().message);
 }
 
-/// Registers for push messages if the device can receive them. Records each step for crash reports.
-void AnalyticsService::StartPushMessagesIfAvailable(const std::string& availability) {
+/// Registers for push messages if the device can receive them. Records each step for crash reports. `status`:
+/// `PushMessaging::Available`, or the reason why the device can't receive messages.
+void AnalyticsService::StartPushMessagesIfAvailable(const std::string& status) {
   crashData.SetPushState(PushState::Checked);
-  if (availability != PushMessaging::Available) {
-    crashData.SetPushState(PushState::UnavailablePrefix + availability);
-    return Log::Error("Push messages aren't available on this device: " + availability);
+  if (status != PushMessaging::Available) {
+    crashData.SetPushState(PushState::UnavailablePrefix + status);
+    return Log::Error("Push messages aren't available on this device: " + status);
   }
   const auto onRegistered = [this] {
     crashData.SetPushState(PushState::TokenReceived);

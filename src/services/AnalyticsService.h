@@ -58,8 +58,8 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   void Remove(const std::vector<std::string>& recordIds) override;
   void DisableAnalytics() override { sendingEnabled = false; }
 
-  /// Returns the app store's name for the attribution service: the fourth part of the application id, such as
-  /// "market" in "net.studio.game.market".
+  /// Returns the name by which the attribution service knows the app store: the fourth part of the
+  /// application id, such as "market" in "net.studio.game.market".
   static std::string StoreName(const std::string& applicationId);
 
  private:
@@ -67,13 +67,13 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
 
   void Add(std::shared_ptr<Data::AnalyticsData> record);
   Queue ReadQueue() const;
-  void ScheduleWrite();
-  Task<> WriteAfterDelay();
+  void ScheduleQueueWrite();
+  Task<> WriteQueueAfterDelay();
 
   void SendEvent(const std::string& name, const std::map<std::string, std::string>& parameters);
 
   void InitPushMessaging();
-  void StartPushMessagesIfAvailable(const std::string& availability);
+  void StartPushMessagesIfAvailable(const std::string& status);
   void SubscribeToPushTopic();
 
   void InitSocialLogin(const std::string& applicationId);

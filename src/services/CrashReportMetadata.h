@@ -33,11 +33,11 @@ class CrashReportMetadata {
  public:
   explicit CrashReportMetadata(CrashReports& reports) : reports(reports) {}
 
-  /// The server's id of the player.
-  void SetUserId(std::string_view value) { SetValue("userID", value); }
-  void SetScreen(std::string_view value) { SetValue("ui", value); }
+  /// The player's id on the server.
+  void SetUserId(std::string_view userId) { SetValue("userID", userId); }
+  void SetScreen(std::string_view screenName) { SetValue("ui", screenName); }
   void SetSuspend(std::string_view suspendState) { SetValue("suspend", suspendState); }
-  void SetAdNetwork(std::string_view value) { SetValue("ad", value); }
+  void SetAdNetwork(std::string_view networkName) { SetValue("ad", networkName); }
   void SetSignInState(std::string_view signInState) { SetValue("gpg", signInState); }
   void SetPushState(std::string_view pushMessagingState) { SetValue("push", pushMessagingState); }
 

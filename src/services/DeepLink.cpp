@@ -19,7 +19,6 @@ std::string GetUrlPart(CURLU* url, CURLUPart part) {
   return exists ? text : "";
 }
 
-/// Decodes percent-encoded characters.
 std::string DecodePercent(std::string_view text) {
   int length = 0;
   const CurlText decoded(curl_easy_unescape(nullptr, text.data(), static_cast<int>(text.size()), &length),

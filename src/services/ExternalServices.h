@@ -15,7 +15,7 @@ namespace Plotvane {
 // Services of the device and of third parties, each with a small interface. The base classes do nothing: they
 // are used on devices that lack the service. All functions and callbacks are called on the main thread.
 
-/// Reports crashes, together with the values that were set before.
+/// Reports crashes. Each report contains the values from `SetValue`.
 class CrashReports {
  public:
   virtual ~CrashReports() = default;
@@ -115,7 +115,6 @@ class Links {
 /// The device functions that the Android video player needs. See "video/AndroidDevice.h".
 class AndroidDevice;
 
-/// All external services that the application uses.
 struct ExternalServices {
   std::shared_ptr<CrashReports> crashReports = std::make_shared<CrashReports>();
   std::shared_ptr<PlatformGameServices> gameServices = std::make_shared<PlatformGameServices>();

@@ -9,7 +9,6 @@ constexpr const char* Channel = "default";
 
 }  // namespace
 
-/// Shows a notification after a delay.
 void LocalNotifications::Schedule(int id, const std::string& text, const std::string& title,
                                   int delaySeconds) {
   const Notification notification{

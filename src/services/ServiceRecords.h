@@ -20,7 +20,7 @@ struct UG {
 struct AnalyticsData : Record {
   std::string id = NewId(8);
 
-  /// The server's name of the record's type.
+  /// The name of the record's type on the server.
   virtual std::string_view Type() const = 0;
 
   /// Returns random letters and digits.
@@ -74,7 +74,7 @@ struct ReviewAnalyticsData : AnalyticsData {
 
 namespace Plotvane {
 
-/// Registers the record types of this folder under the names that files use.
+/// Registers the record types above under the names that stored files use.
 void RegisterServiceRecords(RecordTypes& types);
 
 }  // namespace Plotvane

@@ -35,8 +35,9 @@ struct AttachmentChannel {
 /// A timeline that deforms an attachment by moving individual vertices. It has no effect while the slot shows
 /// a different attachment.
 struct DeformChannel {
-  /// A key with an offset for each vertex instead of a single value: `Key::value` isn't used. The easing
-  /// curve goes from 0 (the offsets of this key) to 1 (those of the next key).
+  /// A key that stores offsets for the influences of the attachment's shape instead of a single value:
+  /// `Key::value` isn't used. The easing curve interpolates from the offsets of this key (0) to those of the
+  /// next key (1).
   struct DeformKey : Key {
     /// `offsets[i]` moves the influence at index `firstInfluence + i` of the attachment's shape. All other
     /// influences stay in place.
@@ -66,8 +67,8 @@ struct Animation {
   std::vector<DeformChannel> deforms;
   std::vector<DrawOrder> drawOrders;
 
-  /// Writes the values of all timelines at `time` into the pose. Timelines whose first key is later than
-  /// `time` have no effect.
+  /// Writes the values of all timelines at `time` (in seconds) into the pose. Timelines whose first key is
+  /// later than `time` have no effect.
   void Apply(float time, const SkinAttachments& skinAttachments, Pose& pose) const;
 };
 

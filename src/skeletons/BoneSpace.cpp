@@ -104,8 +104,9 @@ BonePose ComputePose(const Bone& bone, const Affine& parent, const Affine& trans
   pose.x = localPosition.x;
   pose.y = localPosition.y;
 
-  // `base` is the transform that the bone inherits. If the bone ignores its parent's scale, `base` also
-  // contains the bone's own rotation, as in `ComputeTransform`.
+  // `base` is the transform to which the bone's pose is applied. Usually, that is the one inherited from the
+  // parent. If the bone ignores its parent's scale, it also includes the bone's own rotation, as in
+  // `ComputeTransform`.
   Affine base = InheritedTransform(bone, parent);
   float baseRotation = 0;
   if (IgnoresParentScale(bone.inheritMode)) {

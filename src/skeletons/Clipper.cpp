@@ -66,7 +66,8 @@ std::size_t FindEar(const std::vector<Vec2>& polygon) {
 std::optional<std::vector<Vec2>> Merge(const std::vector<Vec2>& piece, const Triangle& triangle) {
   for (std::size_t i = 0; i < piece.size(); ++i) {
     for (std::size_t side = 0; side < 3; ++side) {
-      // Both are counterclockwise, so they traverse a shared edge in opposite directions.
+      // The piece and the triangle are both counterclockwise, so they traverse a shared edge in opposite
+      // directions.
       const bool isShared = piece[i] == triangle[(side + 1) % 3] && PointAt(piece, i + 1) == triangle[side];
       if (!isShared) continue;
       std::vector<Vec2> merged = piece;

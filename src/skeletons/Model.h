@@ -37,8 +37,8 @@ struct Slot {
   std::string name;
   int bone = 0;
   BlendMode blend = BlendMode::Normal;
-  /// The colors in the setup pose. The other members aren't used: `setupAttachment` and the current skin
-  /// determine the attachment.
+  /// The slot's colors in the setup pose. The other members of `SlotPose` aren't used here:
+  /// `setupAttachment` and the current skin determine the attachment.
   SlotPose setupPose;
   /// The names of the attachments that the slot can show. Each skin can map a name to a different attachment.
   std::vector<std::string> attachments;

@@ -254,7 +254,7 @@ class UpdateOrderBuilder {
     }
   }
 
-  /// Adds a bone and its ancestors, except those that are up to date. Parents come first.
+  /// Adds update steps for a bone and its ancestors, parents first. Skips bones that are already up to date.
   void AddBone(int bone) {
     outdatedBones.clear();
     while (bone >= 0 && !isUpToDate[bone]) {

@@ -8,9 +8,9 @@ namespace {
 
 /// A chain of cubic Bezier curves that can be sampled by arc length: the distance from the start of the path.
 ///
-/// Equal steps of a curve's parameter have different lengths. So the path is divided into steps of known
-/// length, and the parameter is interpolated within each step. With constant speed, each curve has 16 steps,
-/// measured in the current pose. Otherwise, each curve is a single step whose length comes from the file.
+/// Each curve is divided into steps of known length. Within a step, the curve's parameter is interpolated
+/// linearly. If `Attachment::hasConstantSpeed` is true, each curve has 16 steps, measured in the current
+/// pose. Otherwise, each curve is a single step, whose length comes from the file.
 class Path {
  public:
   struct Sample {
@@ -129,8 +129,8 @@ void AlignBone(const PathConstraint& constraint, const ConstraintPose& pose, con
   const Vec2 position{transform.x + (sample.position.x - transform.x) * pose.mixX,
                       transform.y + (sample.position.y - transform.y) * pose.mixY};
   transform.x = transform.y = 0;
-  transform =
-      Affine::Placement(position, rotation * RadiansPerDegree, {1, 1}) * transform * Affine::Scaling(scale);
+  transform = Affine::FromPositionRotationScale(position, rotation * RadiansPerDegree, {1, 1}) * transform *
+              Affine::Scaling(scale);
 }
 
 }  // namespace

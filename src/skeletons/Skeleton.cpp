@@ -18,11 +18,11 @@ Skeleton::Skeleton(ModelPtr newModel) : model(std::move(newModel)), rig(*model) 
 }
 
 void Skeleton::SetSkin(int skin) {
-  SetSkinAttachments(skin);
+  CollectSkinAttachments(skin);
   ActivateBonesAndConstraints(skin);
 }
 
-void Skeleton::SetSkinAttachments(int skin) {
+void Skeleton::CollectSkinAttachments(int skin) {
   skinAttachments.resize(model->slots.size());
   for (std::size_t i = 0; i < skinAttachments.size(); ++i)
     skinAttachments[i].assign(model->slots[i].attachments.size(), nullptr);
@@ -43,11 +43,11 @@ void Skeleton::ActivateBonesAndConstraints(int skin) {
     activeConstraints[i] = !model->constraints[i].needsSkin;
   if (model->skins.empty()) return;
 
-  for (const int bone : model->skins[skin].bones) ActivateBone(bone);
+  for (const int bone : model->skins[skin].bones) ActivateBoneAndAncestors(bone);
   for (const int constraint : model->skins[skin].constraints) activeConstraints[constraint] = true;
 }
 
-void Skeleton::ActivateBone(int bone) {
+void Skeleton::ActivateBoneAndAncestors(int bone) {
   while (bone >= 0 && !activeBones[bone]) {
     activeBones[bone] = true;
     bone = model->bones[bone].parent;

@@ -40,11 +40,10 @@ class Skeleton {
   bool IsBoneActive(int bone) const { return activeBones[bone]; }
 
  private:
-  void SetSkinAttachments(int skin);
+  void CollectSkinAttachments(int skin);
   /// Determines which bones and constraints are active with this skin.
   void ActivateBonesAndConstraints(int skin);
-  /// Activates a bone and its ancestors.
-  void ActivateBone(int bone);
+  void ActivateBoneAndAncestors(int bone);
 
   ModelPtr model;
   SkinAttachments skinAttachments;

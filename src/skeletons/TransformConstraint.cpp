@@ -4,7 +4,8 @@ namespace Plotvane::Skeletons {
 namespace {
 
 Vec2 Rotate(Vec2 vector, float degrees) {
-  return TransformDirection(Affine::Placement({}, degrees * RadiansPerDegree, {1, 1}), vector);
+  return TransformDirection(Affine::FromPositionRotationScale({}, degrees * RadiansPerDegree, {1, 1}),
+                            vector);
 }
 
 /// Returns the angle from the x axis to the y axis: 90 degrees if there is no shear.

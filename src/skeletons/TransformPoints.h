@@ -7,8 +7,8 @@
 namespace Plotvane::Skeletons {
 
 /// Computes the vertex positions of a shape (skinning) and calls `addPosition(position)` for each of them.
-/// `deform`: an offset for each influence; ignored if it has a different size. `transforms`: the transform of
-/// each bone from bone space.
+///  - `deform`: an offset for each influence of the shape; ignored if the number of offsets doesn't match
+///  - `transforms`: for each bone, the transform from bone space to the space of the computed positions
 void TransformPoints(const Shape& shape, std::span<const Vec2> deform, std::span<const Affine> transforms,
                      auto&& addPosition) {
   const std::span<const Influence> influences = shape.influences;

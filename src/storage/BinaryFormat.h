@@ -21,7 +21,7 @@ namespace Plotvane::BinaryFormat {
 inline constexpr char Magic[] = {'T', 'B', 'S', 'D'};
 inline constexpr std::size_t VersionOffset = 4, CompressionOffset = 5;
 inline constexpr std::size_t HeaderSize = 14;
-/// The smallest file of any version.
+/// In bytes, for all versions of the format.
 inline constexpr std::size_t MinFileSize = 8;
 
 inline constexpr std::uint8_t Version = 2;

@@ -248,7 +248,8 @@ class BodyReader {
     return {};
   }
 
-  /// Creates and reads a record. If `destination` is a pointer, makes it point to the record.
+  /// Creates and reads a record. If a pointer is expected, makes the pointer at `destination` point to the
+  /// record.
   Outcome ReadNewRecord(const StoredType& stored, const ValueType* type, void* destination) {
     ChargeMemoryBudget(stored.type->size);
     const std::shared_ptr<void> record = stored.type->create();
@@ -325,7 +326,8 @@ class BodyReader {
     };
     const bool isAdded = mapType.insert(map, readKeyAndValue);
     if (isAdded) return;
-    // The message names the type of the value, even if only the key has the wrong type.
+    // The message is always about the value. If only the key is invalid, it names the value's expected type
+    // twice.
     const std::string storedType =
         value.state == Outcome::WrongType ? std::string(value.storedType) : NameOf(mapType.element);
     ReportWrongType({Outcome::WrongType, storedType}, *mapType.element, " in dictionary");
@@ -445,8 +447,8 @@ class BodyReader {
 
 bool BinarySerializer::Read(ByteView file, const ValueType& type, void* root,
                             const ReadOptions& options) const try {
-  Bytes decompressed;
-  const ByteView body = ReadBody(file, decompressed, options.memoryLimit);
+  Bytes decompressionBuffer;
+  const ByteView body = ReadBody(file, decompressionBuffer, options.memoryLimit);
   return BodyReader(types, options, body).Read(type, root);
 } catch (const std::exception& error) {
   if (options.onError) options.onError(error.what());

@@ -19,9 +19,9 @@ bool BinarySerializer::HasMagic(ByteView file) {
          AsText(file).starts_with(std::string_view(BinaryFormat::Magic, sizeof BinaryFormat::Magic));
 }
 
-/// Returns the body of a file. A compressed body is decompressed into `decompressed`, which must outlive the
-/// result. Throws CorruptDataError if the file is corrupt or has an unknown format.
-ByteView BinarySerializer::ReadBody(ByteView file, Bytes& decompressed, std::size_t memoryLimit) {
+/// Returns the body of a file. A compressed body is decompressed into `decompressionBuffer`, which must
+/// outlive the result. Throws CorruptDataError if the file is corrupt or has an unknown format.
+ByteView BinarySerializer::ReadBody(ByteView file, Bytes& decompressionBuffer, std::size_t memoryLimit) {
   // This also checks that the file has at least the header of version 1.
   if (!HasMagic(file)) throw CorruptDataError("unsupported format");
   const int version = file[BinaryFormat::VersionOffset];
@@ -36,11 +36,11 @@ ByteView BinarySerializer::ReadBody(ByteView file, Bytes& decompressed, std::siz
     case Compression::None:
       return body;
     case Compression::Zlib:
-      decompressed = Decompress(body, DeflateFormat::Zlib, memoryLimit);
-      return decompressed;
+      decompressionBuffer = Decompress(body, DeflateFormat::Zlib, memoryLimit);
+      return decompressionBuffer;
     case Compression::Deflate:
-      decompressed = Decompress(body, DeflateFormat::Raw, memoryLimit);
-      return decompressed;
+      decompressionBuffer = Decompress(body, DeflateFormat::Raw, memoryLimit);
+      return decompressionBuffer;
   }
   throw CorruptDataError("unsupported compression " + std::to_string(compression));
 }

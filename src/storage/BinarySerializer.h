@@ -71,7 +71,7 @@ class BinarySerializer {
  private:
   std::optional<Bytes> Write(const ValueType& type, const void* root, const WriteOptions& options) const;
   bool Read(ByteView file, const ValueType& type, void* root, const ReadOptions& options) const;
-  static ByteView ReadBody(ByteView file, Bytes& decompressed, std::size_t memoryLimit);
+  static ByteView ReadBody(ByteView file, Bytes& decompressionBuffer, std::size_t memoryLimit);
 
   const RecordTypes& types;
 };

@@ -13,7 +13,7 @@ struct Record {
   virtual ~Record() = default;
 };
 
-/// Describes a stored member, like `Field`. In files, a record's properties come after all of its fields.
+/// Like `Field`, for members that files store after all fields of the record.
 template <class Record, class Value>
 struct Property {
   std::string_view name;

@@ -19,9 +19,9 @@ struct Command : Record {
   /// Seconds from the start of the state.
   float startTime = 0;
 
-  /// Ids of the states and commands to which this command can jump, in the order of its fields. Fields that
-  /// aren't set have no value.
-  virtual std::vector<std::optional<std::string>> JumpTargetIds() const { return {}; }
+  /// Returns the fields with the ids of the states and commands to which this command can jump. A field that
+  /// isn't set has no value.
+  virtual std::vector<std::optional<std::string>> JumpTargetFields() const { return {}; }
 
   static std::string NewId() { return NewGuid(); }
   static constexpr auto Fields() {

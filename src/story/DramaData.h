@@ -58,7 +58,7 @@ struct DramaData {
     std::size_t episode = 0, chapter = 0;
     bool operator==(const ChapterPosition&) const = default;
   };
-  /// Returns nothing if the story doesn't have this chapter.
+  /// Returns nothing if `chapterId` has no value, or if the story doesn't have this chapter.
   std::optional<ChapterPosition> FindChapter(const std::optional<std::string>& chapterId) const {
     for (std::size_t episode = 0; episode < episodes.size(); ++episode) {
       const std::vector<Chapter>& chapters = episodes[episode].chapters;

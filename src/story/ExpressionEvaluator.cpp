@@ -78,7 +78,6 @@ std::optional<Operands> SplitAtOperator(std::string_view text, std::string_view 
   return Operands{text.substr(0, position), text.substr(position + operatorSymbol.size())};
 }
 
-/// Truncates a value to `MaxValueBytes`.
 std::string TruncateValue(std::string value) {
   Log::Warning("The value of a story variable is too long and was cut to " + std::to_string(MaxValueBytes) +
                " bytes");
@@ -111,7 +110,7 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   // Don't evaluate string literals as arithmetic: the words in them would be replaced with the values of
   // variables.
   const bool hasQuotes = text.find('"') != text.npos;
-  if (hasParentheses && !hasQuotes) return EvaluateArithmeticCondition(text);
+  if (hasParentheses && !hasQuotes) return EvaluateConditionAsArithmetic(text);
 
   // `||` has a lower precedence than `&&`, so the text is split there first.
   if (const auto operands = SplitAtOperator(text, "||"))
@@ -125,18 +124,18 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
 bool ExpressionEvaluator::EvaluateComparison(std::string_view text) const {
   const std::size_t equality = text.find("=="), inequality = text.find("!=");
   const auto hasLeftSide = [&](std::size_t position) { return position != text.npos && position > 0; };
-  if (!hasLeftSide(equality) && !hasLeftSide(inequality)) return EvaluateArithmeticCondition(text);
+  if (!hasLeftSide(equality) && !hasLeftSide(inequality)) return EvaluateConditionAsArithmetic(text);
 
-  // The position of a missing operator is `npos`, the largest number.
-  const bool isEquality = hasLeftSide(equality) && equality < inequality;
+  const bool isEqualityFirst = inequality == text.npos || equality < inequality;
+  const bool isEquality = hasLeftSide(equality) && isEqualityFirst;
   const std::size_t position = isEquality ? equality : inequality;
   constexpr std::size_t operatorLength = 2;
-  const std::string left = EvaluateString(text.substr(0, position));
-  const std::string right = EvaluateString(text.substr(position + operatorLength));
+  const std::string left = EvaluateToString(text.substr(0, position));
+  const std::string right = EvaluateToString(text.substr(position + operatorLength));
   return AreEqual(left, right) == isEquality;
 }
 
-bool ExpressionEvaluator::EvaluateArithmeticCondition(std::string_view condition) const {
+bool ExpressionEvaluator::EvaluateConditionAsArithmetic(std::string_view condition) const {
   // `Calculate` has no logical operators. With 1 for true and 0 for false, a sum is positive if either
   // operand is true, a product if both are.
   std::string text(condition);
@@ -149,15 +148,15 @@ bool ExpressionEvaluator::EvaluateArithmeticCondition(std::string_view condition
 // --- Values
 
 // Evaluates operands that are joined by the concatenation operator: `"Dear " .. name`.
-std::string ExpressionEvaluator::EvaluateString(std::string_view text) const {
+std::string ExpressionEvaluator::EvaluateToString(std::string_view expression) const {
   std::string value;
   for (;;) {
-    const std::size_t operatorPosition = FindConcatenation(text);
-    value += EvaluateOperand(Trimmed(text.substr(0, operatorPosition)));
+    const std::size_t operatorPosition = FindConcatenation(expression);
+    value += EvaluateOperand(Trimmed(expression.substr(0, operatorPosition)));
     if (value.size() > MaxValueBytes) return TruncateValue(std::move(value));
-    const bool isLastOperand = operatorPosition == text.npos;
+    const bool isLastOperand = operatorPosition == expression.npos;
     if (isLastOperand) return value;
-    text.remove_prefix(operatorPosition + ConcatenationOperator.size());
+    expression.remove_prefix(operatorPosition + ConcatenationOperator.size());
   }
 }
 
@@ -208,26 +207,24 @@ bool ExpressionEvaluator::Execute(std::string_view text) {
   if (const auto assignment = SplitAtOperator(text, "=")) {
     const std::string_view name = Trimmed(assignment->left);
     if (name.empty()) return false;
-    variables[std::string(name)] = EvaluateString(assignment->right);
+    variables[std::string(name)] = EvaluateToString(assignment->right);
     return true;
   }
 
   text = Trimmed(text);
   const bool isIncrement = text.ends_with("++"), isDecrement = text.ends_with("--");
   if (!isIncrement && !isDecrement) return false;
-  text.remove_suffix(2);
-  return AddToVariable(text, isIncrement ? 1 : -1);
+  const std::string_view name = Trimmed(text.substr(0, text.size() - 2));
+  if (name.empty()) return false;
+  AddToVariable(name, isIncrement ? 1 : -1);
+  return true;
 }
 
-// Returns false if the name is empty.
-bool ExpressionEvaluator::AddToVariable(std::string_view name, int change) {
-  name = Trimmed(name);
-  if (name.empty()) return false;
+void ExpressionEvaluator::AddToVariable(std::string_view name, int change) {
   // Unsigned numbers wrap around, so that the largest integer + 1 is the smallest one. Signed overflow would
   // be undefined behavior.
   const unsigned sum = static_cast<unsigned>(GetInt(name)) + static_cast<unsigned>(change);
   variables[std::string(name)] = std::to_string(static_cast<int>(sum));
-  return true;
 }
 
 }  // namespace Plotvane

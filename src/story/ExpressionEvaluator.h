@@ -24,15 +24,16 @@ class ExpressionEvaluator {
   bool EvaluateCondition(std::string_view text) const;
   /// Evaluates `a == b`, `a != b`, or a condition without these operators.
   bool EvaluateComparison(std::string_view text) const;
-  bool EvaluateArithmeticCondition(std::string_view text) const;
+  /// Evaluates a condition as one arithmetic expression, in which true is 1 and false is 0.
+  bool EvaluateConditionAsArithmetic(std::string_view condition) const;
 
   /// Evaluates operands that are joined by the concatenation operator `..`.
-  std::string EvaluateString(std::string_view text) const;
+  std::string EvaluateToString(std::string_view expression) const;
   /// Evaluates a string literal, an arithmetic expression, a number or a variable.
   std::string EvaluateOperand(std::string_view text) const;
   int EvaluateArithmetic(std::string_view text) const;
 
-  bool AddToVariable(std::string_view name, int change);
+  void AddToVariable(std::string_view name, int change);
   std::string GetValue(std::string_view name) const;
   int GetInt(std::string_view name) const;
 };

@@ -6,7 +6,7 @@ namespace Plotvane {
 
 /// The player's reading preferences.
 struct PlaybackSettings {
-  // The volume, opacity and speed go from 0 to 1.
+  // Volume, opacity and speed are in the range 0 to 1.
   float mainVolume = 1;
   float textBackgroundAlpha = 0.6f;
   float autoModeSpeed = 0.5f;

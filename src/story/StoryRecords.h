@@ -4,7 +4,7 @@
 
 namespace Plotvane {
 
-/// Registers the types of chapters and their commands, stories, scene layouts and saves, under the names that
+/// Registers the record types of stories, chapters, commands, scene layouts and saves under the names that
 /// files use.
 void RegisterStoryRecordTypes(RecordTypes& types);
 

@@ -24,7 +24,7 @@ class JavaObject {
 /// implements it.
 class AndroidDevice {
  public:
-  using RenderEventCallback = void (*)(int eventId);
+  using RenderCallback = void (*)(int argument);
 
   virtual ~AndroidDevice() = default;
 
@@ -32,19 +32,20 @@ class AndroidDevice {
   virtual std::shared_ptr<JavaObject> Construct(const std::string& className) = 0;
   virtual JavaValue CallStatic(const std::string& className, const std::string& method) = 0;
 
-  /// Calls the callback on the render thread, where it can use OpenGL ES. Callbacks are called in the order
-  /// of the events.
-  virtual void IssueRenderEvent(RenderEventCallback callback, int eventId) = 0;
+  /// Calls `callback` with `argument` on the render thread, where it can use OpenGL ES. Callbacks run in the
+  /// order of these calls.
+  virtual void RunOnRenderThread(RenderCallback callback, int argument) = 0;
 
   /// The functions of the library "nativevideoplayerblit", which copies one GL texture into another. They
   /// must be called on the render thread.
   struct BlitLibrary {
     void* (*NativeVideoPlayerBlit_Create)();
-    /// Creates a texture of the given size as the target of the copies, and returns its GL name.
+    /// Creates a texture of the given size, into which `NativeVideoPlayerBlit_Update` copies `sourceTexture`.
+    /// Returns its GL name.
     int (*NativeVideoPlayerBlit_Initialize)(void* blit, int width, int height, int sourceTexture);
-    /// Copies `sourceTexture` into the created texture.
+    /// Copies `sourceTexture` into the texture that `NativeVideoPlayerBlit_Initialize` has created.
     void (*NativeVideoPlayerBlit_Update)(void* blit);
-    /// Destroys `blit` and the created texture.
+    /// Destroys `blit` and its texture.
     void (*NativeVideoPlayerBlit_Destroy)(void* blit);
   };
   virtual const BlitLibrary& GetBlitLibrary() = 0;

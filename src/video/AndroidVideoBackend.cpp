@@ -14,39 +14,39 @@ constexpr const char* JavaClassName = "com.Quorin.nativevideoplayer.NativeVideoP
 
 }  // namespace
 
-/// The GL texture into which the frames of the video are copied. The render thread creates, updates and
-/// destroys it when the main thread sends a render event. These events carry only an integer, which
-/// identifies the texture.
-class AndroidVideoBackend::BlitTexture {
+/// The GL texture into which the frames of the video are copied. Only the render thread can create, update
+/// and destroy it. The main thread requests that with `RunOnRenderThread`, whose argument identifies the
+/// texture.
+class AndroidVideoBackend::FrameTexture {
  public:
-  BlitTexture(std::shared_ptr<JavaObject> javaPlayer, const AndroidDevice::BlitLibrary& blitLibrary,
-              int width, int height)
+  FrameTexture(std::shared_ptr<JavaObject> javaPlayer, const AndroidDevice::BlitLibrary& blitLibrary,
+               int width, int height)
       : width(width), height(height), javaPlayer(std::move(javaPlayer)), blitLibrary(blitLibrary) {}
 
   const int width, height;
   /// The texture's GL name; 0 until the render thread has created the texture.
   std::atomic<int> glName = 0;
 
-  /// Registers a texture for render events. Returns the id that identifies it there.
-  static int Register(std::shared_ptr<BlitTexture> texture) {
+  /// Registers a texture and returns its id, which is passed to the callbacks on the render thread.
+  static int Register(std::shared_ptr<FrameTexture> texture) {
     std::lock_guard lock(registryMutex);
-    registry.emplace(nextEventId, std::move(texture));
-    return nextEventId++;
+    registry.emplace(nextId, std::move(texture));
+    return nextId++;
   }
 
-  // Handlers for render events, called on the render thread.
-  static void OnRenderCreate(int eventId) {
-    if (const auto texture = Find(eventId)) texture->Create();
+  // Callbacks for `RunOnRenderThread`.
+  static void OnRenderCreate(int textureId) {
+    if (const auto texture = Find(textureId)) texture->Create();
   }
-  static void OnRenderUpdate(int eventId) {
-    if (const auto texture = Find(eventId)) texture->Update();
+  static void OnRenderUpdate(int textureId) {
+    if (const auto texture = Find(textureId)) texture->Update();
   }
-  static void OnRenderDestroy(int eventId) {
-    const auto texture = Find(eventId);
+  static void OnRenderDestroy(int textureId) {
+    const auto texture = Find(textureId);
     if (!texture) return;
     texture->Destroy();
     std::lock_guard lock(registryMutex);
-    registry.erase(eventId);
+    registry.erase(textureId);
   }
 
  private:
@@ -66,7 +66,7 @@ class AndroidVideoBackend::BlitTexture {
       const bool hasNewFrame = std::get<bool>(javaPlayer->Call("updateGLES"));
       if (hasNewFrame) blitLibrary.NativeVideoPlayerBlit_Update(blit);
     } catch (const std::exception&) {
-      // The texture keeps the previous frame.
+      // Ignore the error: the texture keeps the previous frame.
     }
   }
 
@@ -80,9 +80,9 @@ class AndroidVideoBackend::BlitTexture {
   }
 
   /// Returns null if the texture was destroyed.
-  static std::shared_ptr<BlitTexture> Find(int eventId) {
+  static std::shared_ptr<FrameTexture> Find(int textureId) {
     std::lock_guard lock(registryMutex);
-    const auto found = registry.find(eventId);
+    const auto found = registry.find(textureId);
     return found == registry.end() ? nullptr : found->second;
   }
 
@@ -90,10 +90,10 @@ class AndroidVideoBackend::BlitTexture {
   const AndroidDevice::BlitLibrary& blitLibrary;
   void* blit = nullptr;
 
-  /// All textures by their event id.
-  static inline std::map<int, std::shared_ptr<BlitTexture>> registry;
+  /// All textures by their id.
+  static inline std::map<int, std::shared_ptr<FrameTexture>> registry;
   static inline std::mutex registryMutex;
-  static inline int nextEventId = 0;
+  static inline int nextId = 0;
 };
 
 bool AndroidVideoBackend::IsAvailable(AndroidDevice* device) {
@@ -113,7 +113,7 @@ bool AndroidVideoBackend::LoadData(ByteView bytes, bool loop) {
 }
 
 /// Creates a Java player and loads the video. Returns false if that fails.
-bool AndroidVideoBackend::Open(const char* loadMethod, JavaValue video, bool loop) {
+bool AndroidVideoBackend::Open(const char* javaMethod, JavaValue pathOrData, bool loop) {
   std::shared_ptr<JavaObject> newPlayer;
   try {
     newPlayer = device.Construct(JavaClassName);
@@ -122,7 +122,7 @@ bool AndroidVideoBackend::Open(const char* loadMethod, JavaValue video, bool loo
     return false;
   }
   try {
-    const bool isLoaded = std::get<bool>(newPlayer->Call(loadMethod, {std::move(video), loop}));
+    const bool isLoaded = std::get<bool>(newPlayer->Call(javaMethod, {std::move(pathOrData), loop}));
     if (!isLoaded) return false;
   } catch (const std::exception& error) {
     Log::Error(std::string("unable to load android video ") + error.what());
@@ -145,20 +145,20 @@ void AndroidVideoBackend::CallPlayer(const char* method) {
 /// it.
 void AndroidVideoBackend::Update(double) {
   if (!javaPlayer) return;
-  if (!blitTexture) {
-    if (IsPlayerReady()) RequestBlitTexture();
+  if (!frameTexture) {
+    if (IsPlayerReady()) CreateFrameTexture();
     return;
   }
-  if (!texture) ImportBlitTexture();
-  // Render events are handled in order, so the GL texture exists when this one arrives.
-  device.IssueRenderEvent(&BlitTexture::OnRenderUpdate, eventId);
+  if (!texture) WrapFrameTexture();
+  // Callbacks run in order, so the GL texture already exists when this one is called.
+  device.RunOnRenderThread(&FrameTexture::OnRenderUpdate, textureId);
 }
 
-void AndroidVideoBackend::ImportBlitTexture() {
-  const int glName = blitTexture->glName;
+void AndroidVideoBackend::WrapFrameTexture() {
+  const int glName = frameTexture->glName;
   const bool isCreated = glName >= 1;
   if (!isCreated) return;
-  texture = graphics.WrapTexture(static_cast<unsigned>(glName), blitTexture->width, blitTexture->height);
+  texture = graphics.WrapTexture(static_cast<unsigned>(glName), frameTexture->width, frameTexture->height);
 }
 
 bool AndroidVideoBackend::IsPlayerReady() {
@@ -171,17 +171,17 @@ bool AndroidVideoBackend::IsPlayerReady() {
   return isPlayerReady;
 }
 
-/// Asks the render thread to create the GL texture. Does nothing if the Java player doesn't know the size of
-/// the video yet.
-void AndroidVideoBackend::RequestBlitTexture() {
+/// Creates `frameTexture` and asks the render thread to create its GL texture. Does nothing if the Java
+/// player doesn't know the size of the video yet.
+void AndroidVideoBackend::CreateFrameTexture() {
   try {
     const int width = std::get<int>(javaPlayer->Call("getVideoWidth"));
     const int height = std::get<int>(javaPlayer->Call("getVideoHeight"));
     const bool isSizeKnown = width > 0 && height > 0;
     if (!isSizeKnown) return;
-    blitTexture = std::make_shared<BlitTexture>(javaPlayer, device.GetBlitLibrary(), width, height);
-    eventId = BlitTexture::Register(blitTexture);
-    device.IssueRenderEvent(&BlitTexture::OnRenderCreate, eventId);
+    frameTexture = std::make_shared<FrameTexture>(javaPlayer, device.GetBlitLibrary(), width, height);
+    textureId = FrameTexture::Register(frameTexture);
+    device.RunOnRenderThread(&FrameTexture::OnRenderCreate, textureId);
     Log::Info("Called to create Blit");
   } catch (const std::exception& error) {
     Log::Error(std::string("NativeVideoPlayer.Update ") + error.what());
@@ -191,11 +191,11 @@ void AndroidVideoBackend::RequestBlitTexture() {
 void AndroidVideoBackend::Release() {
   ReleaseJavaPlayer();
   texture.reset();
-  if (!blitTexture) return;
-  // Only the render thread can destroy the GL texture. The registry keeps the `BlitTexture` until that
+  if (!frameTexture) return;
+  // Only the render thread can destroy the GL texture. The registry keeps the `FrameTexture` until that
   // has happened.
-  device.IssueRenderEvent(&BlitTexture::OnRenderDestroy, eventId);
-  blitTexture.reset();
+  device.RunOnRenderThread(&FrameTexture::OnRenderDestroy, textureId);
+  frameTexture.reset();
 }
 
 void AndroidVideoBackend::ReleaseJavaPlayer() {

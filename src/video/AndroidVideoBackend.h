@@ -32,27 +32,30 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   void Release() override;
 
  private:
-  class BlitTexture;
+  class FrameTexture;
 
-  /// `loadMethod`: the method of the Java player that loads the video.
-  bool Open(const char* loadMethod, JavaValue video, bool loop);
+  /// `javaMethod`: the method of the Java player that loads the video.
+  bool Open(const char* javaMethod, JavaValue pathOrData, bool loop);
   /// Calls a method of the Java player without arguments. Logs an error if it fails.
   void CallPlayer(const char* method);
   /// Whether the Java player has become ready.
   bool IsPlayerReady();
-  /// Asks the render thread to create the GL texture if the Java player already knows the size of the video.
-  void RequestBlitTexture();
-  /// Creates `texture` from the GL texture. Does nothing until the render thread has created the GL texture.
-  void ImportBlitTexture();
+  /// Creates `frameTexture` and asks the render thread to create its GL texture. Does nothing if the Java
+  /// player doesn't know the size of the video yet.
+  void CreateFrameTexture();
+  /// Sets `texture`, which wraps the GL texture. Does nothing until the render thread has created the GL
+  /// texture.
+  void WrapFrameTexture();
   void ReleaseJavaPlayer();
 
   AndroidDevice& device;
   Graphics& graphics;
   std::shared_ptr<JavaObject> javaPlayer;
-  /// The GL texture that receives the frames. Shared with the render thread. Null until it is requested.
-  std::shared_ptr<BlitTexture> blitTexture;
-  /// Identifies `blitTexture` in render events.
-  int eventId = -1;
+  /// The GL texture that receives the frames. Shared with the render thread. Null until the Java player is
+  /// ready.
+  std::shared_ptr<FrameTexture> frameTexture;
+  /// Identifies `frameTexture` in the callbacks on the render thread.
+  int textureId = -1;
   /// Gives access to the GL texture. Null until the render thread has created the GL texture.
   TexturePtr texture;
   /// The latest result of `IsPlayerReady`.

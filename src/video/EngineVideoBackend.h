@@ -33,7 +33,7 @@ class EngineVideoBackend : public NativeVideoPlayer::IBackend {
   void Fail(const std::string& reason);
 
   const VideoPlayers::Dependencies& dependencies;
-  /// The path or URL for log messages.
+  /// The path or URL of the video. Only used in log messages.
   std::string name;
   std::optional<VideoClip> clip;
   TexturePtr texture;

@@ -16,9 +16,9 @@ void LogUnsupported(std::string_view operation, const NativeVideoPlayer::IBacken
             std::string(backend.TypeName()) + ", using fallback");
 }
 
-/// Calls `onLoad`, which is also called after an error, and returns false.
-bool ReportFailedLoad(const std::function<void()>& onLoad) {
-  if (onLoad) onLoad();
+/// Calls `onLoaded`, which is also called after an error, and returns false.
+bool ReportFailedLoad(const std::function<void()>& onLoaded) {
+  if (onLoaded) onLoaded();
   return false;
 }
 
@@ -29,14 +29,14 @@ NativeVideoPlayer::~NativeVideoPlayer() {
   Release();
 }
 
-/// Loads a local file or a URL. Also calls `onLoad` after an error, but not if the path is empty.
-bool NativeVideoPlayer::Load(const std::string& path, bool loop, std::function<void()> onLoad) {
+/// Loads a local file or a URL. Also calls `onLoaded` after an error, but not if the path is empty.
+bool NativeVideoPlayer::Load(const std::string& path, bool loop, std::function<void()> onLoaded) {
   Release();
   isLooping = loop;
   if (path.empty()) return false;
   std::unique_ptr<IBackend> newBackend = OpenBackend(path, loop);
-  if (!newBackend) return ReportFailedLoad(onLoad);
-  StartLoading(std::move(newBackend), std::move(onLoad));
+  if (!newBackend) return ReportFailedLoad(onLoaded);
+  StartLoading(std::move(newBackend), std::move(onLoaded));
   return true;
 }
 
@@ -55,36 +55,36 @@ std::unique_ptr<NativeVideoPlayer::IBackend> NativeVideoPlayer::OpenBackend(cons
   return nullptr;
 }
 
-/// Loads a video from memory, or from a temporary file if the backend needs one. Also calls `onLoad` after an
-/// error.
-bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()> onLoad) {
+/// Loads a video from memory, or from a temporary file if the backend needs one. Also calls `onLoaded` after
+/// an error.
+bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()> onLoaded) {
   Release();
   isLooping = loop;
-  if (!bytes.data()) return ReportFailedLoad(onLoad);
+  if (!bytes.data()) return ReportFailedLoad(onLoaded);
   auto newBackend = manager.CreateSelectedBackend();
   if (newBackend->LoadData(bytes, loop)) {
-    StartLoading(std::move(newBackend), std::move(onLoad));
+    StartLoading(std::move(newBackend), std::move(onLoaded));
     return true;
   }
   LogUnsupported("LoadData", *newBackend);
   newBackend->Release();
-  return LoadViaTemporaryFile(bytes, loop, std::move(onLoad));
+  return LoadViaTemporaryFile(bytes, loop, std::move(onLoaded));
 }
 
-bool NativeVideoPlayer::LoadViaTemporaryFile(ByteView bytes, bool loop, std::function<void()> onLoad) {
+bool NativeVideoPlayer::LoadViaTemporaryFile(ByteView bytes, bool loop, std::function<void()> onLoaded) {
   const std::filesystem::path& folder = manager.dependencies.cacheFolder;
   if (const auto file = StoreTemporaryClip(folder, bytes))
-    return Load(file->native(), loop, std::move(onLoad));
+    return Load(file->native(), loop, std::move(onLoaded));
   Log::Error("NativeVideoPlayer unable to copy a video to " + folder.native());
-  return ReportFailedLoad(onLoad);
+  return ReportFailedLoad(onLoaded);
 }
 
 /// Takes over a backend that has begun to load a video. `Update` then waits for the first frame.
-void NativeVideoPlayer::StartLoading(std::unique_ptr<IBackend> newBackend, std::function<void()> onLoad) {
+void NativeVideoPlayer::StartLoading(std::unique_ptr<IBackend> newBackend, std::function<void()> onLoaded) {
   backend = std::move(newBackend);
   ApplyVolume();
   isWaitingForFirstFrame = true;
-  loadCallback = std::move(onLoad);
+  loadCallback = std::move(onLoaded);
   manager.Add(*this);
 }
 

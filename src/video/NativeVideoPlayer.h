@@ -18,18 +18,18 @@ class NativeVideoPlayer {
   class IBackend;
 
   explicit NativeVideoPlayer(VideoPlayers& manager) : manager(manager) {}
-  /// Releases the video without calling `onLoad`.
+  /// Releases the video without calling `onLoaded`.
   ~NativeVideoPlayer();
   NativeVideoPlayer(const NativeVideoPlayer&) = delete;
   NativeVideoPlayer& operator=(const NativeVideoPlayer&) = delete;
 
-  /// Loads a local file or a URL and releases the previous video. Returns false if the video can't be played.
+  /// Starts to load a local file or a URL, and releases the previous video. Returns false if that fails.
   ///
-  /// `onLoad` is called once: when the first frame is available, when loading fails or when the video is
-  /// released. Without a first frame, `Texture` returns null. If the path is empty, `onLoad` isn't called.
-  bool Load(const std::string& path, bool loop, std::function<void()> onLoad);
+  /// `onLoaded` is called once: when the first frame is available, when loading fails or when the video is
+  /// released. Without a first frame, `Texture` returns null. If the path is empty, `onLoaded` isn't called.
+  bool Load(const std::string& path, bool loop, std::function<void()> onLoaded);
   /// Like `Load`, for a video in memory.
-  bool LoadData(ByteView bytes, bool loop, std::function<void()> onLoad);
+  bool LoadData(ByteView bytes, bool loop, std::function<void()> onLoaded);
 
   // If the video is still loading, `Play`, `Pause` and `Stop` determine whether it starts to play afterwards.
   void Play();
@@ -56,8 +56,8 @@ class NativeVideoPlayer {
 
   /// Creates a backend and loads the video. Returns null if that fails.
   std::unique_ptr<IBackend> OpenBackend(const std::string& path, bool loop);
-  bool LoadViaTemporaryFile(ByteView bytes, bool loop, std::function<void()> onLoad);
-  void StartLoading(std::unique_ptr<IBackend> newBackend, std::function<void()> onLoad);
+  bool LoadViaTemporaryFile(ByteView bytes, bool loop, std::function<void()> onLoaded);
+  void StartLoading(std::unique_ptr<IBackend> newBackend, std::function<void()> onLoaded);
   void ApplyVolume();
   void CallLoadCallback();
   void Update(double seconds);
@@ -65,7 +65,7 @@ class NativeVideoPlayer {
   VideoPlayers& manager;
   std::unique_ptr<IBackend> backend;
   TexturePtr texture;
-  /// The `onLoad` of the current video. Empty after it was called.
+  /// The `onLoaded` of the current video. Empty after it was called.
   std::function<void()> loadCallback;
   float volume = 1;
   bool isLooping = false;

@@ -62,7 +62,7 @@ void VideoPlayers::Update(double seconds) {
 
 /// Releases the backends whose textures are no longer drawn.
 void VideoPlayers::ReleaseUnusedBackends() {
-  // The first backend in the queue has waited longest.
+  // The first backend in the queue has waited longest: if it can't be released yet, no other can.
   while (!pendingReleases.empty() && pendingReleases.front().framesLeft == 0) {
     pendingReleases.front().backend->Release();
     pendingReleases.pop_front();

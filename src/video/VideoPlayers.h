@@ -60,11 +60,11 @@ class VideoPlayers {
 
   /// Selects the type of backend that all players use on this device.
   void StaticInit();
-  /// Creates a backend of the selected type.
   Backend CreateSelectedBackend();
   /// Creates a backend of the selected type, or an `EngineVideoBackend` if that is forced.
   Backend CreateBackend();
   void Add(NativeVideoPlayer& player) { openPlayers.push_back(&player); }
+  /// Removes a player that has closed its video. The backend of the video is released some frames later.
   void Remove(NativeVideoPlayer& player, Backend backendToRelease);
   void ReleaseUnusedBackends();
 

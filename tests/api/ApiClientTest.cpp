@@ -318,7 +318,7 @@ TEST(ApiTransportTest, AbortsSlowResponseAfterTimeLimit) {
   ApiTransport transport(tasks.scheduler, http, {.tokenUrl = server.Url("/token")}, "", "", 1);
   transport.timeLimit = std::chrono::milliseconds(300);
   EXPECT_EQ(tasks.Await(transport.SendRequest({}, {})).status, ApiStatus::AuthFailed);
-  EXPECT_LT(tasks.scheduler.Now(), 1) << "must not retry when the time is over";
+  EXPECT_LT(tasks.scheduler.TimeInSeconds(), 1) << "must not retry when the time is over";
 }
 
 TEST(ApiTransportTest, ServerClockIsCorrectIfResponseIsProcessedLate) {
@@ -355,7 +355,7 @@ TEST_F(ApiClientTest, LogsTokenErrorsWithoutPassword) {
   EXPECT_THAT(log.messages, Contains(HasSubstr("Oauth error")));
 }
 
-TEST(DemoServer, ServesListedFiles) {
+TEST(DemoServer, ListsAndServesFilesOfStoryFolder) {
   TemporaryFolder story;
   const std::string key(32, 'k'), hash = Md5Hex(AsBytes("sea"));
   ASSERT_FALSE(Files::Write(story.path / "en.xml", AsBytes("<manifest/>")));

@@ -39,7 +39,7 @@ TEST_F(AppLifecycleTest, RefillsTicketsWhenDue) {
   server.SendControlRequest("balances?tickets=1&refill=0");
   PauseAndResume();
   EXPECT_TRUE(RunUntil([&] {
-    AdvanceSeconds(0.5f);
+    AdvanceClockBySeconds(0.5f);
     return Tickets() == "5";
   }));
   EXPECT_EQ(server.CountInLog("050011"), 1);

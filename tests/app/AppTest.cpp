@@ -158,7 +158,7 @@ TEST_F(AppTest, ChargesNextChapterOnceIfResponseIsLost) {
 
 /// Opens the jackpot in a new game without points. The first four rounds win 10, 0, 30 and 20 points.
 /// Watching an ad doubles the first and the third prize.
-class MinigameFlowTest : public AppTest {
+class MinigameTest : public AppTest {
  protected:
   void StartJackpot() {
     StartNewGame("points=0&tickets=2&rubies=90");
@@ -169,12 +169,12 @@ class MinigameFlowTest : public AppTest {
     TapOn("BtnMinigame");
   }
   void WatchAd() {
-    AdvanceSeconds(6);
+    AdvanceClockBySeconds(6);
     Tap({654, 1214});  // closes the ad
   }
 };
 
-TEST_F(MinigameFlowTest, KeepsPrizeAndAdBonusIfPlayerLeavesEarly) {
+TEST_F(MinigameTest, KeepsPrizeAndAdBonusIfPlayerLeavesEarly) {
   StartJackpot();
   PlayJackpot(/*leaveResultOpen=*/true);
   input.backPressed = true;
@@ -191,7 +191,7 @@ TEST_F(MinigameFlowTest, KeepsPrizeAndAdBonusIfPlayerLeavesEarly) {
   EXPECT_EQ(JackpotPoints(), "10") << "Points can be spent even if the player hasn't closed the prize";
   TapOn("back");
   TapOn("BtnMinigame");
-  AdvanceSeconds(0.6f);
+  AdvanceClockBySeconds(0.6f);
   Tap({360, 700});  // closes the prize
   TapOn("confirm");
   WatchAd();
@@ -200,7 +200,7 @@ TEST_F(MinigameFlowTest, KeepsPrizeAndAdBonusIfPlayerLeavesEarly) {
   EXPECT_THAT(server.PlayerBalances(), testing::StartsWith("20 points"));
 }
 
-TEST_F(MinigameFlowTest, DoesNotDoublePrizeIfAdWasTooShort) {
+TEST_F(MinigameTest, DoesNotDoublePrizeIfAdEndsTooEarly) {
   StartJackpot();
   PlayJackpot();
   TapOn("confirm");
@@ -213,7 +213,7 @@ TEST_F(MinigameFlowTest, DoesNotDoublePrizeIfAdWasTooShort) {
   EXPECT_THAT(server.PlayerBalances(), testing::StartsWith("10 points"));
 }
 
-TEST_F(MinigameFlowTest, ShowsWonPointsIfResponseIsLost) {
+TEST_F(MinigameTest, ShowsWonPointsIfResponseIsLost) {
   StartJackpot();
   server.InjectFault("api", "lost");
   PlayJackpot();
@@ -222,7 +222,7 @@ TEST_F(MinigameFlowTest, ShowsWonPointsIfResponseIsLost) {
   EXPECT_THAT(server.PlayerBalances(), testing::StartsWith("10 points"));
 }
 
-TEST_F(MinigameFlowTest, HasCooldownAfterFourRounds) {
+TEST_F(MinigameTest, HasCooldownAfterFourRounds) {
   StartJackpot();
   for (const auto& [points, canBeDoubled] :
        {std::pair(10, true), std::pair(0, false), std::pair(30, true), std::pair(20, false)}) {

@@ -60,10 +60,10 @@ struct AutoPlayer : NullUiHost, Content::IListener {
     variables = player.engine.GetVariables();
   }
 
-  void AddSavePoint(const std::optional<std::string>& commandId) {
-    save.commandId = commandId;
+  void AddSavePoint(const Engine::Target& resumeTarget) {
+    save.commandId = resumeTarget;
     save.variables = player.engine.GetVariables();
-    player.backlog->SetResumePosition(commandId);
+    player.backlog->SetResumePosition(resumeTarget);
     player.backlog->Save();
     store.WaitForPendingOperations();
     const auto copy = data / ("save" + std::to_string(savePoints.size()));
@@ -104,8 +104,8 @@ struct AutoPlayer : NullUiHost, Content::IListener {
     AddSavePoint(nextCommandId);
     return true;
   }
-  void OnChapterEnd(const std::string& id) override {
-    AddSavePoint(id);
+  void OnChapterEnd(const std::string& commandId) override {
+    AddSavePoint(commandId);
     isFinished = true;
   }
 

@@ -259,7 +259,7 @@ TEST_F(GameServiceTest, SaveGameProgressIfNewerSkipsOutdatedSave) {
   EXPECT_EQ(ResumeAt(there, SaveAt("older")), "b");
 }
 
-TEST_F(GameServiceTest, PrefersServerSaveWithSameNumberButDifferentContent) {
+TEST_F(GameServiceTest, PrefersServerSaveIfSaveNumbersAreEqual) {
   const TemporaryFolder otherData;
   const auto resumeAfterRestart = [&](const TemporaryFolder& folder, const char* localCommand) {
     Device device(server, folder);

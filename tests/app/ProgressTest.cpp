@@ -149,7 +149,7 @@ TEST_F(ProgressTest, ChangingLanguageClosesChapterEndMenu) {
   EXPECT_TRUE(RunUntil([&] { return IsStoryShown() || FindTapPosition("input"); }));
 }
 
-TEST_F(ProgressTest, LateBannerDoesNotBlockNextChapter) {
+TEST_F(ProgressTest, SlowBannerDownloadDoesNotBlockNextChapter) {
   StartNewGame("points=0&tickets=2&rubies=25");
   GetStage().player.engine.Jump("1-1.ebb");
   PlayToChapterEnd();
@@ -206,7 +206,7 @@ TEST_F(ProgressTest, PausesStoryBehindBannersAndMessages) {
   EXPECT_TRUE(storyAdvances());
 }
 
-TEST_F(ProgressTest, SendsStartRequestsInOrder) {
+TEST_F(ProgressTest, SendsRequestsInOrderAtStartup) {
   StartNewGame();
   app.reset();
   server.SendControlRequest("reset");

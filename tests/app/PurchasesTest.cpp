@@ -151,7 +151,7 @@ TEST_F(PurchasesTest, GrantsVideoRewardOnce) {
   StartNewGame("points=0&tickets=5&rubies=0");
   TapOn("video");
   TapOn("confirm");
-  AdvanceSeconds(6);
+  AdvanceClockBySeconds(6);
   server.InjectFault("api", "lost");
   Tap({654, 1214});  // closes the ad
   ASSERT_TRUE(RunUntil([&] { return Find("Points earned: 50") != nullptr; }));
@@ -174,7 +174,7 @@ TEST_F(PurchasesTest, ShowsNoSecondErrorIfMaintenanceStartsDuringMinigame) {
   TapOn("openMenu");
   TapOn("BtnMinigame");
   ASSERT_TRUE(RunUntil([&] { return Find("available") != nullptr; }));
-  AdvanceSeconds(0.6f);
+  AdvanceClockBySeconds(0.6f);
   server.InjectFault("api", "status", "100", 20);
   Tap({360, 700});
   ASSERT_TRUE(RunUntil([&] { return Find("Sorry, We are under maintenance.") != nullptr; }));
@@ -201,7 +201,7 @@ TEST_F(PurchasesTest, ShowsPrizeAndCurrentBalancesAfterMinigame) {
   TapOn("openMenu");
   TapOn("BtnMinigame");
   ASSERT_TRUE(RunUntil([&] { return Find("available") != nullptr; }));
-  AdvanceSeconds(0.6f);
+  AdvanceClockBySeconds(0.6f);
   Tap({360, 700});
   ASSERT_TRUE(RunUntil([&] { return Find("knob0") != nullptr; }));
   // Tickets are bought on another device while the reels spin.
@@ -211,7 +211,7 @@ TEST_F(PurchasesTest, ShowsPrizeAndCurrentBalancesAfterMinigame) {
   WaitSeconds(0.2f);
   EXPECT_EQ(JackpotPoints(), "0") << "the prize must stay hidden until the reels stop";
   for (int reel = 0; reel < 3; ++reel) Tap({360, 700}, /*secondsAfterTap=*/0.1f);
-  AdvanceSeconds(18);
+  AdvanceClockBySeconds(18);
   Tap({360, 700});
   TapOn("cancel");  // declines the ad
   EXPECT_TRUE(RunUntil([&] { return Find("Points earned: 10") != nullptr; }));

@@ -22,7 +22,7 @@ TEST(SaveVersionsTest, DetectsNewerSaveOfOtherDevice) {
   };
   EXPECT_FALSE(versions.IsLocalSaveNewest(sent)) << "this device has never synced";
 
-  versions.SetLastReceived(sent);
+  versions.SetLastReceivedSave(sent);
   EXPECT_TRUE(versions.IsLocalSaveNewest({}));
   EXPECT_TRUE(versions.IsLocalSaveNewest(sent));
   EXPECT_TRUE(versions.IsLocalSaveNewest(withVersion(6, "other")));
@@ -38,12 +38,12 @@ TEST(SaveVersionsTest, LoadsOnlyVersionsOfSamePlayer) {
   constexpr int serverEpisodeId = 11;
   SaveVersions stored(files, types);
   stored.Load("en", "mia");
-  stored.SetLastReceived({.episode_id = serverEpisodeId, .command_id = 7});
+  stored.SetLastReceivedSave({.episode_id = serverEpisodeId, .command_id = 7});
   stored.Write();
   for (const auto& [player, expectedNumber] : {std::pair("mia", 7), std::pair("tom", 0)}) {
     SaveVersions loaded(files, types);
     loaded.Load("en", player);
-    EXPECT_EQ(loaded.GetLastSynced(serverEpisodeId).number, expectedNumber) << player;
+    EXPECT_EQ(loaded.GetLastSyncedVersion(serverEpisodeId).number, expectedNumber) << player;
   }
 }
 

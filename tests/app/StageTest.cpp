@@ -125,7 +125,7 @@ TEST(StageTest, PrefersNativeVideoPlayer) {
       calledMethods.push_back(method);
       return false;
     }
-    void IssueRenderEvent(RenderEventCallback, int) override {}
+    void RunOnRenderThread(RenderCallback, int) override {}
     const BlitLibrary& GetBlitLibrary() override { return library; }
     BlitLibrary library{};
     std::vector<std::string> calledMethods;

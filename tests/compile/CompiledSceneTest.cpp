@@ -95,7 +95,7 @@ struct CompiledSceneTest : testing::Test {
   const std::shared_ptr<Content> content = std::make_shared<Content>(player.engine);
 };
 
-TEST_F(CompiledSceneTest, CharactersEnterAndLeaveAtScreenEdgeForAllWidths) {
+TEST_F(CompiledSceneTest, CharactersEnterAndLeaveAtScreenEdgeForAllScreenWidths) {
   struct Case {
     int screenWidth;
     const char *camera, *x;

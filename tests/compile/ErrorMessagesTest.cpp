@@ -177,7 +177,7 @@ TEST(ErrorMessagesTest, ReportsSyntaxAndMarkupMistakesInTexts) {
   EXPECT_THAT(CompileWith("ida if fun==1: Hello."), HasSubstr("only options can have a condition"));
 }
 
-TEST(ErrorMessagesTest, ReportsUnreachableLines) {
+TEST(ErrorMessagesTest, ReportsUnreachableStoryLines) {
   ExpectMistakes({
       "> Audio.PlaySFX name=sounds/chime.ogg startTime=0",
       "pause -1\nida: Sooner.",
@@ -272,7 +272,7 @@ TEST(ErrorMessagesTest, ReportsAllErrorsAtOnce) {
       AllOf(StartsWith("c.txt:5: error: "), HasSubstr("c.txt:7: error: "), HasSubstr("c.txt:10: error: ")));
 }
 
-TEST(ErrorMessagesTest, AcceptsUnicodeSpacesAndDecomposedLettersInNames) {
+TEST(ErrorMessagesTest, AcceptsUnicodeSpacesAndDecomposedLettersInStories) {
   ExpectNoMistakes({
       "cast\tida\tglad",
       "cast\u00A0ida\u202Fglad",

@@ -44,7 +44,7 @@ TEST_F(CommandTimelineTest, FiresEachEventOnceInTimeOrder) {
   EXPECT_THAT(Fired(), ElementsAre("b", "c"));
 }
 
-TEST_F(CommandTimelineTest, PassesDelayToLateEvents) {
+TEST_F(CommandTimelineTest, PassesSecondsSinceDueTimeToEvents) {
   float lateness = -1;
   timeline.AddEvent("", 0.5f, [&](float late) { lateness = late; });
   timeline.AddEvent("", 2, [](float) {});
@@ -74,7 +74,7 @@ TEST_F(CommandTimelineTest, LastInterpolationOfSegmentEndsWithProgressOne) {
   }
 }
 
-TEST_F(CommandTimelineTest, ReappliesInterpolationsByOrderNumberAtEndOfStep) {
+TEST_F(CommandTimelineTest, ReappliesDependentInterpolationsInOrderAtEndOfTick) {
   Lerp("second", 0, 1, 2);
   Lerp("first", 0, 1, 1);
   Event("event", 0.2f);

@@ -190,7 +190,7 @@ TEST_F(EngineTest, ResetCancelsLoadingOfState) {
   EXPECT_EQ(engine.StateID(), "two");
 }
 
-TEST_F(EngineTest, CanBeDestroyedWhileStateLoads) {
+TEST_F(EngineTest, CanBeDestroyedWhileLoadingResources) {
   {
     Engine other;
     other.RegisterModule(module);
@@ -292,7 +292,7 @@ TEST_F(EngineTest, RegistersOneModulePerType) {
   EXPECT_THAT(engine.GetModules(), ElementsAre(newer));
 }
 
-TEST_F(EngineTest, ExtraCommandRunsOncePerState) {
+TEST_F(EngineTest, RegisteredCommandRunsOncePerState) {
   struct Glow : Command {};
   int prepared = 0;
   int ran = 0;

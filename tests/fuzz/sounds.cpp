@@ -21,7 +21,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   if (!reader) return 0;
   std::array<float, 4096> samples;
   const std::size_t frames = samples.size() / static_cast<std::size_t>(clip->Channels());
-  for (const std::int64_t position : {std::int64_t{0}, clip->Frames() / 2, clip->Frames()}) {
+  for (const std::int64_t position : {std::int64_t{0}, clip->FrameCount() / 2, clip->FrameCount()}) {
     reader->Seek(position);
     reader->Read(samples.data(), frames);
   }

@@ -79,7 +79,7 @@ class AudioClipLoaderTest : public testing::Test {
   AudioMixer mixer;
 };
 
-TEST_F(AudioClipLoaderTest, PlaysMusicFromMemoryUntilRelease) {
+TEST_F(AudioClipLoaderTest, PlaysMusicFromMemoryUntilClipIsReleased) {
   Media media(files, scheduler, workers, mixer, nullptr);
   AudioResource streamed(media);
   Load(streamed, "song.wav");

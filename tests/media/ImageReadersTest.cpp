@@ -213,7 +213,7 @@ Bytes CreateWideBmp() {
   return file;
 }
 
-TEST(ImageReaders, CropWideImagesToVisibleArea) {
+TEST(ImageReaders, DecodeOnlyVisiblePartOfWideImages) {
   const ImageVisibility secondQuarter{.area = {0.25F, 0, 0.25F, 1}};
   EXPECT_EQ(TextureLoader::Decode(CreateWidePng(), secondQuarter)->width, WideWidth / 4);
   const auto bmp = TextureLoader::Decode(CreateWideBmp(), secondQuarter);

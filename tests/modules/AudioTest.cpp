@@ -251,7 +251,7 @@ TEST_F(AudioTest, StopsLoopsThatNextStateDoesNotContinue) {
   ExpectNoClicks();
 }
 
-TEST_F(AudioTest, PlayingSoundsFollowVolumeSettingsPausesAndResets) {
+TEST_F(AudioTest, VolumePauseAndResetAffectPlayingSounds) {
   float reportedVolume = 0;
   audio->onMainVolumeChanged = [&](float volume) { reportedVolume = volume; };
   // The second voice doubles the amplitude of the first.

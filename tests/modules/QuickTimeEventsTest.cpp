@@ -63,7 +63,7 @@ struct QuickTimeTest : testing::Test {
   std::shared_ptr<QuickTimeEvents> quickTime = std::make_shared<QuickTimeEvents>(engine, media);
 };
 
-TEST_F(QuickTimeTest, CountGameRequiresMinimumNumberOfPresses) {
+TEST_F(QuickTimeTest, QuickTimeEventIsWonWithEnoughPresses) {
   for (auto [presses, outcome] : {std::pair{3, "won"}, {2, "lost"}, {50, "won"}}) {
     auto count = std::make_shared<Count>();
     count->count = 3;

@@ -70,8 +70,8 @@ class SceneFixture {
     chapter.states.back().commands.push_back(command);
   }
   /// Adds a command that shows the object with this description. The object gets the description's id.
-  void ShowObject(const std::string& id, float startSeconds = 0) {
-    AddCommand<Commands::Scene2D::AddObject>(startSeconds,
+  void ShowObject(const std::string& id, float commandStartSeconds = 0) {
+    AddCommand<Commands::Scene2D::AddObject>(commandStartSeconds,
                                              [&](auto& add) { add.objectID = add.descriptionID = id; });
   }
   void AddState(const std::string& id) { chapter.states.emplace_back().id = id; }

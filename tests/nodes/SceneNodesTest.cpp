@@ -351,7 +351,7 @@ TEST_F(SceneNodesTest, TransparentAreasMoveWithScrollingTexture) {
   ExpectPixels({{10, 50, Blue}, {30, 50, Red}, {170, 50, Blue}, {190, 50, Red}});
 }
 
-TEST_F(SceneNodesTest, RestartsSequenceWhenItsVariantIsShownAgain) {
+TEST_F(SceneNodesTest, RestartsImageSequenceWhenShownAgain) {
   layout.descriptions = {Describe<VariantsNode::Description>("lamp", [&](auto& lamp) {
     lamp.name = "is";
     lamp.values["on"] = Describe<TransformNode::Description>("light", [&](auto& light) {

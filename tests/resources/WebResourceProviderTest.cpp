@@ -35,7 +35,7 @@ TEST_F(WebResourceProviderTest, LoadsPathsRelativeToBaseUrl) {
   }
 }
 
-TEST_F(WebResourceProviderTest, LoadsAnyUrlIfAllowedOrWithoutBaseUrl) {
+TEST_F(WebResourceProviderTest, CanLoadUrlsOutsideBaseUrl) {
   WebResourceProvider unrestricted(requests, "http://127.0.0.1:1/", true);
   EXPECT_EQ(Load(unrestricted, server.Url("/assets/c")), "c");
   WebResourceProvider withInvalidBase(requests, "not a URL");
@@ -43,7 +43,7 @@ TEST_F(WebResourceProviderTest, LoadsAnyUrlIfAllowedOrWithoutBaseUrl) {
   EXPECT_EQ(Load(withInvalidBase, server.Url("/assets/c")), "c");
 }
 
-TEST_F(WebResourceProviderTest, AllProvidersShareLimitOfNineRequests) {
+TEST_F(WebResourceProviderTest, AllProvidersShareLimitOfNineConcurrentRequests) {
   ExpectParallelRequests(9, [&](const auto& onLoaded) {
     WebResourceProvider(requests, server.Url("/assets")).LoadData("x", onLoaded);
   });

@@ -70,7 +70,7 @@ TEST(SceneCamera, IgnoresPlacementsWithScaleZero) {
   SceneCamera camera(100, 100, {{"layer"}});
   camera.MoveTo({10, 0, 2});
   camera.MoveTo({0, 0, 0});
-  EXPECT_EQ(camera.LastMoveEnd().scale, 2);
+  EXPECT_EQ(camera.LastReachedTarget().scale, 2);
   EXPECT_NEAR(camera.LayerToWorld(camera.Layers()[0]).a, 0.2F, 1e-6);
 }
 

@@ -53,7 +53,7 @@ TEST_F(PlayerIdentityTest, RestoresIdsFromSettingsOrBackup) {
   EXPECT_EQ(StartProgram(), ids) << "the backup must have been written again";
 }
 
-TEST_F(PlayerIdentityTest, ReadsBackupRegardlessOfStoredTypeName) {
+TEST_F(PlayerIdentityTest, ReadsBackupWithAnyRecordTypeName) {
   const auto writeBackup = [&](const char* u, const char* g) {
     struct OtherRecord {
       std::string u, g;

@@ -43,13 +43,13 @@ struct FileBuilder {
   FileBuilder& BeginMap(std::uint32_t entryCount) { return Byte(253).RawUint32(entryCount); }
   FileBuilder& Null() { return Byte(255); }
 
-  /// Returns the complete file. `compressionMethod`: 0 for none, 1 for zlib, 2 for raw deflate data. The
-  /// length and the checksum in the header are wrong, but readers ignore them.
-  Bytes Build(int compressionMethod = 0) const {
-    Bytes file = {'T', 'B', 'S', 'D', 2, static_cast<std::uint8_t>(compressionMethod), 1, 2, 3,
-                  4,   5,   6,   7,   8};
-    const DeflateFormat format = compressionMethod == 1 ? DeflateFormat::Zlib : DeflateFormat::Raw;
-    const Bytes content = compressionMethod ? Deflate(body, format) : body;
+  enum class Compression : std::uint8_t { None = 0, Zlib = 1, RawDeflate = 2 };
+
+  /// Returns the complete file. The length and the checksum in its header are wrong, but readers ignore them.
+  Bytes Build(Compression compression = Compression::None) const {
+    Bytes file = {'T', 'B', 'S', 'D', 2, static_cast<std::uint8_t>(compression), 1, 2, 3, 4, 5, 6, 7, 8};
+    const DeflateFormat format = compression == Compression::Zlib ? DeflateFormat::Zlib : DeflateFormat::Raw;
+    const Bytes content = compression == Compression::None ? body : Deflate(body, format);
     file.insert(file.end(), content.begin(), content.end());
     return file;
   }

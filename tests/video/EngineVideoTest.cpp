@@ -81,7 +81,7 @@ TEST_F(EngineVideoTest, PlaysFromFileMemoryAndUrl) {
   EXPECT_THAT(log.problems, IsEmpty());
 }
 
-TEST_F(EngineVideoTest, DeletesStaleCopiesAndReportsFailedWrites) {
+TEST_F(EngineVideoTest, DeletesOldCachedVideosAndReportsWriteErrors) {
   const Bytes clip = *Files::Read(CreateClip("clip.mp4"));
   const auto createOldCopy = [&](const std::string& name) {
     const auto file = dependencies.cacheFolder / (name + ".mp4");

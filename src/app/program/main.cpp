@@ -34,7 +34,7 @@ std::string RunGame(const std::filesystem::path& serverFile) {
   const auto server = ApiSettings::Load(serverFile);
   if (!server) return "Unable to use the server settings " + serverFile.string();
   const auto defaultServer = ApiSettings::Load(DefaultServerFile()).value_or(ApiSettings());
-  const Folders folders = Folders::ForUser(GetServerFolderName(*server, defaultServer));
+  const Folders folders = Folders::ForApplication(GetServerFolderName(*server, defaultServer));
   // Two instances would overwrite each other's saves. Wait for one that is just closing.
   if (!Files::LockFolder(folders.data, std::chrono::seconds(3))) return "Plotvane is already running";
 

@@ -50,8 +50,8 @@ class AudioClip {
   const std::string& Name() const { return name; }
   int SampleRate() const { return sampleRate; }
   int Channels() const { return channels; }
-  /// Length in frames. A frame has one sample per channel.
-  std::int64_t Frames() const { return frames; }
+  /// A frame has one sample per channel.
+  std::int64_t FrameCount() const { return frames; }
   /// Length in seconds.
   float LengthInSeconds() const { return static_cast<float>(static_cast<double>(frames) / sampleRate); }
 

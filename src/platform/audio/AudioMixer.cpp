@@ -120,7 +120,7 @@ class Voice {
     --unplayedFrames;
     hasEnded = unplayedFrames <= 0;
     ++position;
-    if (loop && position >= clip->Frames()) position = 0;
+    if (loop && position >= clip->FrameCount()) position = 0;
   }
 
   /// Returns the next frame of the clip. After its end, starts again or, without `loop`, returns silence.
@@ -188,7 +188,7 @@ std::vector<VoicePtr> ExtractVoices(std::vector<VoicePtr>& voices, const auto& c
 /// The mixer's state for one source.
 struct AudioSource::Channel {
   AudioClip::Pointer clip;
-  /// The current playback of `clip`, or the last one if it has ended by itself. Null if stopped.
+  /// The latest playback of `clip`, which may have ended. Null if the clip wasn't started or was stopped.
   VoicePtr voice;
   std::vector<VoicePtr> oneShots;
   /// Where the next playback of `clip` starts, in frames.
@@ -222,7 +222,6 @@ struct AudioMixer::State {
   /// because the sounds themselves are removed immediately.
   std::vector<Frame> fadeOuts;
 
-  // Buffers for one block.
   std::array<Frame, BlockFrames> output;
   std::array<Frame, BlockFrames> channelOutput;
   std::array<float, BlockFrames> masterGains;
@@ -270,7 +269,7 @@ struct AudioMixer::State {
     std::fill(fadeOuts.end() - count, fadeOuts.end(), Frame{});
   }
 
-  /// Adds the next frames of all voices of a channel, with its volume.
+  /// Mixes the next frames of a channel's voices into `output`, scaled by the channel's volume.
   void MixChannel(AudioSource::Channel& channel, std::size_t frames) {
     std::fill_n(channelOutput.begin(), frames, Frame{});
     if (channel.voice) channel.voice->MixInto(channelOutput.data(), frames, channel.loop);
@@ -446,7 +445,7 @@ void AudioSource::SetPosition(std::int64_t frame) {
   {
     const std::lock_guard lock(mixer.state->mutex);
     previousVoice = mixer.state->StopClip(*channel);
-    const std::int64_t lastFrame = std::max<std::int64_t>(0, channel->clip->Frames() - 1);
+    const std::int64_t lastFrame = std::max<std::int64_t>(0, channel->clip->FrameCount() - 1);
     channel->startPosition = std::clamp<std::int64_t>(frame, 0, lastFrame);
   }
   if (wasPlaying) Play();

@@ -56,7 +56,7 @@ class AudioSource {
   AudioClip::Pointer Clip() const;
 
   void SetLoop(bool loop);
-  /// From 0 to 1. Other values are clamped.
+  /// `volume`: from 0 to 1. Other values are clamped.
   void SetVolume(float volume);
 
   /// Starts the clip at `PositionInFrames`. Does nothing if it's already playing.

@@ -23,7 +23,7 @@ std::error_code LastError() {
   return {errno, std::generic_category()};
 }
 
-/// Closes the file when it is destroyed.
+/// RAII wrapper for a file descriptor.
 class OpenFile {
  public:
   OpenFile(const fs::path& path, int flags, mode_t mode = 0)

@@ -32,7 +32,7 @@ void CreatePrivateFolder(const std::filesystem::path& folder) {
 
 }  // namespace
 
-Folders Folders::ForUser(const std::string& applicationName) {
+Folders Folders::ForApplication(const std::string& applicationName) {
   Folders folders{.data = BaseFolder("XDG_DATA_HOME", ".local/share") / applicationName,
                   .cache = BaseFolder("XDG_CACHE_HOME", ".cache") / applicationName};
   CreatePrivateFolder(folders.data);

@@ -13,9 +13,9 @@ struct Folders {
   /// For files that can be created again. The system or the user may delete them at any time.
   std::filesystem::path cache;
 
-  /// Returns the current user's folders as defined by the XDG Base Directory Specification. Creates missing
-  /// ones, without access for other users.
-  static Folders ForUser(const std::string& applicationName = "plotvane");
+  /// Returns the current user's folders for an application, as defined by the XDG Base Directory
+  /// Specification. Creates missing ones, without access for other users.
+  static Folders ForApplication(const std::string& applicationName = "plotvane");
 };
 
 }  // namespace Plotvane

@@ -5,7 +5,7 @@ namespace Plotvane {
 Affine Camera::WorldToScreen(int width, int height) const {
   const float pixelsPerUnit = static_cast<float>(height) / (2 * size);
   const Vec2 center{static_cast<float>(width) / 2, static_cast<float>(height) / 2};
-  return Affine::Placement(center, -rotation, {pixelsPerUnit, pixelsPerUnit}) *
+  return Affine::FromPositionRotationScale(center, -rotation, {pixelsPerUnit, pixelsPerUnit}) *
          Affine::Translation(position * -1);
 }
 

@@ -25,7 +25,7 @@ struct DrawCall {
   Color clearColor;
   Material material;
   TexturePtr texture;
-  /// Used only by programs that compute the vertex positions themselves. For other programs, the vertices are
+  /// Used only by shader programs that transform the vertices themselves. For all others, the vertices are
   /// already in normalized device coordinates (-1 to 1).
   Affine transform;
   std::vector<Vertex> vertices;

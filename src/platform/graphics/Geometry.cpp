@@ -16,7 +16,7 @@ Rect Rect::Unite(const Rect& other) const {
   return {left, bottom, std::max(Right(), other.Right()) - left, std::max(Top(), other.Top()) - bottom};
 }
 
-Affine Affine::Placement(Vec2 position, float radians, Vec2 scale) {
+Affine Affine::FromPositionRotationScale(Vec2 position, float radians, Vec2 scale) {
   const float cosine = std::cos(radians), sine = std::sin(radians);
   return {cosine * scale.x, sine * scale.x, -sine * scale.y, cosine * scale.y, position.x, position.y};
 }

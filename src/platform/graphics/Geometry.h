@@ -53,7 +53,7 @@ struct Affine {
   static Affine Translation(Vec2 offset) { return {1, 0, 0, 1, offset.x, offset.y}; }
   static Affine Scaling(Vec2 factors) { return {factors.x, 0, 0, factors.y, 0, 0}; }
   /// Scales first, then rotates counterclockwise, then translates.
-  static Affine Placement(Vec2 position, float radians, Vec2 scale);
+  static Affine FromPositionRotationScale(Vec2 position, float radians, Vec2 scale);
 
   Vec2 Apply(Vec2 point) const { return {a * point.x + c * point.y + x, b * point.x + d * point.y + y}; }
   /// `(outer * inner).Apply(p)` is `outer.Apply(inner.Apply(p))`.

@@ -11,7 +11,7 @@ namespace Plotvane {
 
 namespace {
 
-/// Limit for the mip levels in corrupt files. Even the largest possible image has fewer.
+/// Images with this many mip levels are rejected as corrupt: even the largest possible image has fewer.
 constexpr int MaxMipLevels = 32;
 
 struct FormatInfo {

@@ -67,9 +67,9 @@ CellGrid ClassifyCells(const Image& image) {
   return grid;
 }
 
-/// Returns rectangles that together contain exactly the cells for which `isWanted` returns true. Each row is
-/// split into runs of wanted cells. If the rectangle directly below a run has the same left and right edge,
-/// it is extended by the run.
+/// Returns rectangles that together cover exactly the cells for which `isWanted` returns true. Splits each
+/// row into runs of wanted cells, and merges a run with the rectangle directly below it if both have the same
+/// left and right edge.
 std::vector<CellRect> FindRects(const CellGrid& grid, const auto& isWanted) {
   std::vector<CellRect> rects;
   for (int row = 0; row < grid.rows; ++row) {

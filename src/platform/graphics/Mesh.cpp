@@ -22,7 +22,7 @@ void AddBox(Mesh& mesh, const Rect& position, const BoxShape& shape, const Rect&
   constexpr int CornerCount = 4;
   Vertex* const corners = &mesh.vertices[mesh.vertices.size() - CornerCount];
   for (int i = 0; i < CornerCount; ++i) {
-    // In the order of `QuadCorners`.
+    // `QuadCorners` returns lower left, lower right, upper left, upper right.
     const bool isRight = i % 2 == 1, isUpper = i / 2 == 1;
     const Vec2 fromCenter{isRight ? halfWidth : -halfWidth, isUpper ? halfHeight : -halfHeight};
     corners[i].extra = {fromCenter.x, fromCenter.y, halfWidth, halfHeight};

@@ -28,7 +28,7 @@ PixelFormatGl ToGlFormat(PixelFormat format, bool allowBgra) {
   const bool canBeBgra = format == PixelFormat::RGBA8 || format == PixelFormat::BGRA8;
   if (canBeBgra && allowBgra && PrefersBgra()) {
     return {.internalFormat = GL_BGRA_EXT,
-            .layout = GL_BGRA_EXT,
+            .format = GL_BGRA_EXT,
             .type = GL_UNSIGNED_BYTE,
             .swapsRedAndBlue = format == PixelFormat::RGBA8};
   }

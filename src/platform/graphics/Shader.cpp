@@ -13,7 +13,7 @@ namespace {
 
 /// Limits the number of files that a shader consists of, including its main file.
 constexpr std::size_t MaxFiles = 16;
-/// A variant of a shader is a bit mask with one bit for each keyword.
+/// A 32-bit mask with one bit for each keyword identifies a variant of a shader.
 constexpr std::size_t MaxKeywords = 32;
 
 /// Returns the file name in a line such as `#include "include/Common.glsl"`, or an empty string for other
@@ -34,15 +34,16 @@ std::string LineDirective(int line, std::size_t fileIndex) {
 }  // namespace
 
 Shader::Shader(std::string fileName, const std::string& fileContent, const ReadFile& readFile) {
-  files.push_back(std::move(fileName));
-  AddFile(/*fileIndex=*/0, fileContent, readFile);
+  AddFile(std::move(fileName), fileContent, readFile);
 }
 
 Shader::~Shader() = default;
 
-// Appends a file to the source, and the files that it includes. Collects the declared keywords and
+// Appends a file and all files that it includes to the source code. Collects the declared keywords and
 // properties.
-void Shader::AddFile(std::size_t fileIndex, const std::string& content, const ReadFile& readFile) {
+void Shader::AddFile(std::string name, const std::string& content, const ReadFile& readFile) {
+  const std::size_t fileIndex = files.size();
+  files.push_back(std::move(name));
   source += LineDirective(1, fileIndex);
   std::istringstream lines(content);
   int lineNumber = 0;
@@ -67,8 +68,7 @@ void Shader::AddIncludedFile(const std::string& name, const ReadFile& readFile) 
     source += "#error A shader can have at most " + std::to_string(MaxFiles) + " files\n";
     return;
   }
-  files.push_back(name);
-  AddFile(files.size() - 1, readFile(name), readFile);
+  AddFile(name, readFile(name), readFile);
 }
 
 /// Stores what the line declares, if anything: keywords, the default value of a property, or a texture.
@@ -107,18 +107,18 @@ bool Shader::HasTexture(PropertyId name) const {
 }
 
 const ShaderProgram* Shader::GetProgram(const std::vector<PropertyId>& enabledKeywords) const {
-  unsigned variant = 0;
+  unsigned keywordMask = 0;
   for (std::size_t i = 0; i < keywords.size(); ++i) {
     const bool isEnabled = std::ranges::find(enabledKeywords, keywords[i].id) != enabledKeywords.end();
-    if (isEnabled) variant |= 1U << i;
+    if (isEnabled) keywordMask |= 1U << i;
   }
-  std::unique_ptr<ShaderProgram>& program = programs[variant];
-  if (!program) program = Compile(variant);
+  std::unique_ptr<ShaderProgram>& program = programs[keywordMask];
+  if (!program) program = Compile(keywordMask);
   return program->IsUsable() ? program.get() : nullptr;
 }
 
-// Compiles one variant of the shader. Each bit of `variant` enables a keyword.
-std::unique_ptr<ShaderProgram> Shader::Compile(unsigned variant) const {
+// Compiles one variant of the shader. Each bit of `keywordMask` enables a keyword.
+std::unique_ptr<ShaderProgram> Shader::Compile(unsigned keywordMask) const {
   const std::string version = "#version 300 es\n";
   // With `highp` textures, simple shaders get wrong colors from Mesa's software renderer llvmpipe. Medium
   // precision avoids the bug.
@@ -126,7 +126,7 @@ std::unique_ptr<ShaderProgram> Shader::Compile(unsigned variant) const {
       "precision highp float;\nprecision highp int;\nprecision mediump sampler2D;\n";
   std::string keywordMacros;
   for (std::size_t i = 0; i < keywords.size(); ++i) {
-    const bool isEnabled = (variant >> i & 1U) != 0;
+    const bool isEnabled = (keywordMask >> i & 1U) != 0;
     if (isEnabled) keywordMacros += "#define " + keywords[i].name + " 1\n";
   }
   const std::string commonSource = precision + keywordMacros + source;

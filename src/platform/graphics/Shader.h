@@ -47,13 +47,13 @@ class Shader {
     std::string name;
   };
 
-  /// Appends the content of a file, and of the files that it includes, to the source code.
-  void AddFile(std::size_t fileIndex, const std::string& content, const ReadFile& readFile);
+  /// Appends a file and all files that it includes to the source code.
+  void AddFile(std::string name, const std::string& content, const ReadFile& readFile);
   void AddIncludedFile(const std::string& name, const ReadFile& readFile);
   void ParseDeclaration(const std::string& line);
   void ParsePragma(std::istream& words);
   void ParseUniform(const std::string& line);
-  std::unique_ptr<ShaderProgram> Compile(unsigned variant) const;
+  std::unique_ptr<ShaderProgram> Compile(unsigned keywordMask) const;
   std::string InsertFileNames(const std::string& compilerMessage) const;
   std::string InsertFileName(std::string messageLine) const;
 
@@ -63,7 +63,7 @@ class Shader {
   std::vector<Keyword> keywords;
   std::vector<ShaderDefault> defaults;
   std::vector<PropertyId> textures;
-  /// Compiled programs by variant. A variant has one bit for each keyword, set if the keyword is enabled.
+  /// Compiled programs by keyword mask, in which the bits of all enabled keywords are set.
   mutable std::map<unsigned, std::unique_ptr<ShaderProgram>> programs;
 };
 

@@ -21,8 +21,9 @@ class ShaderProgram {
   ShaderProgram& operator=(const ShaderProgram&) = delete;
 
   bool IsUsable() const { return handle != 0; }
-  /// Whether the shader computes the vertex positions itself, with the matrix "_Transform".
-  bool ComputesPositions() const { return transformLocation >= 0; }
+  /// Whether the shader transforms the vertices itself, with the matrix "_Transform". For other shaders,
+  /// `Painter` transforms them.
+  bool TransformsVertices() const { return transformLocation >= 0; }
 
   /// Makes this the current program and sets its uniforms to the properties of the material. `white` replaces
   /// missing textures.
@@ -41,7 +42,6 @@ class ShaderProgram {
     GLint blockOffset;
     Vec4 defaultValue;
   };
-  /// The content of the uniform block.
   using UniformBlock = std::vector<std::uint8_t>;
 
   void Link(GLuint vertexShader, GLuint fragmentShader, std::string& error);

@@ -9,7 +9,8 @@ namespace Plotvane {
 /// texture is loaded, while other files are still loading.
 void WarmUpShader(Graphics& graphics, const Material& material, const TexturePtr& texture);
 
-/// Warms up the shaders that draw most images of a scene, for their opaque and for their translucent areas.
+/// Warms up the shader variants that draw most images of a scene: those for opaque areas and the one for
+/// translucent areas.
 void WarmUpImageShaders(Graphics& graphics, const TexturePtr& texture);
 
 }  // namespace Plotvane

@@ -51,7 +51,7 @@ class Texture {
   void UpdatePart(int x, int y, const Image& part);
   /// Like `UpdatePart`, but for an area that no draw call has used yet. The content id remains the same, so
   /// that objects that show other areas aren't redrawn.
-  void UpdatePartWithoutRedraw(int x, int y, const Image& part);
+  void UpdateUnusedPart(int x, int y, const Image& part);
 
   /// Swaps the pixels with another texture that holds the same image in a different size or with a different
   /// crop. Both then have this texture's filter and wrap mode.

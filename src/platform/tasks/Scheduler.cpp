@@ -16,7 +16,7 @@ struct Scheduler::StartedTask : std::enable_shared_from_this<StartedTask> {
   /// Logs the exception that ended the task, if any.
   void LogException() const;
 
-  /// Its handle is null after `Handle::Stop` has destroyed the coroutine.
+  /// `task.handle` is null after `Handle::Stop` has destroyed the coroutine.
   Task<> task;
   bool isStopped = false;
   bool isRunning = false;
@@ -135,7 +135,7 @@ Scheduler::Wait Scheduler::NextFrame() {
   constexpr double alwaysDue = -std::numeric_limits<double>::infinity();
   return {*this, frameWaits, alwaysDue};
 }
-Scheduler::Wait Scheduler::Seconds(double seconds) {
+Scheduler::Wait Scheduler::Delay(double seconds) {
   return {*this, frameWaits, now + seconds};
 }
 Scheduler::Wait Scheduler::EndOfFrame() {

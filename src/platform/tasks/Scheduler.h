@@ -54,12 +54,12 @@ class Scheduler {
   /// between two frames.
   bool AwaitWork(std::chrono::steady_clock::time_point deadline);
 
-  /// Sum of all frame times, in seconds.
-  double Now() const { return now; }
+  /// Sum of all frame times so far.
+  double TimeInSeconds() const { return now; }
 
   // Awaitables for tasks, as in `co_await scheduler.NextFrame()`.
   Wait NextFrame();
-  Wait Seconds(double seconds);
+  Wait Delay(double seconds);
   Wait EndOfFrame();
   /// Waits until the condition is true. It is checked immediately and then once per frame. The condition must
   /// be a named variable of the coroutine: GCC 12 destroys a lambda in a `co_await` expression twice.

@@ -96,7 +96,7 @@ GlyphBitmap Blur(const GlyphBitmap& source, int radius) {
   const int stride = source.width + 1;
   const int squareSize = 2 * radius + 1;
   for (int y = 0; y < blurred.height; ++y) {
-    // The square covers the source from `left` to `right` and from `bottom` to `top`.
+    // `left`, `right`, `bottom` and `top` are the edges of the part of the square that overlaps the source.
     const int bottom = std::max(0, y + 1 - squareSize), top = std::min(source.height, y + 1);
     for (int x = 0; x < blurred.width; ++x) {
       const int left = std::max(0, x + 1 - squareSize), right = std::min(source.width, x + 1);
@@ -114,7 +114,6 @@ struct HarfBuzzGlyphs {
   std::span<const hb_glyph_position_t> positions;
 };
 
-/// Shapes the text from `begin` to `end`.
 HarfBuzzGlyphs ShapeWithHarfBuzz(hb_font_t* shaper, std::string_view text, std::size_t begin,
                                  std::size_t end) {
   // Disable ligatures: their letters could neither appear one by one nor differ in color.

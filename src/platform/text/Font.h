@@ -9,8 +9,8 @@
 
 namespace Plotvane {
 
-/// A glyph and its position, as returned by text shaping. Lengths have the unit of the font size. The y axis
-/// points up.
+/// A glyph and its position, as returned by text shaping. Lengths are in the same unit as the font
+/// size. The y axis points up.
 struct ShapedGlyph {
   std::uint32_t id = 0;          ///< for `Font::Rasterize`
   std::uint32_t byteOffset = 0;  ///< of its character in the shaped text
@@ -19,7 +19,6 @@ struct ShapedGlyph {
   float offsetY = 0;
 };
 
-/// A rasterized glyph.
 struct GlyphBitmap {
   int width = 0;
   int height = 0;

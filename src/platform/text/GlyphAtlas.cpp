@@ -59,11 +59,11 @@ std::optional<GlyphAtlas::Entry> GlyphAtlas::Rasterize(std::uint32_t glyphId, co
 
   const std::optional<Position> position = Allocate(bitmap.width, bitmap.height);
   if (!position) return std::nullopt;
-  texture->UpdatePartWithoutRedraw(position->x, position->y,
-                                   {.format = PixelFormat::Alpha8,
-                                    .width = bitmap.width,
-                                    .height = bitmap.height,
-                                    .pixels = std::move(bitmap.coverage)});
+  texture->UpdateUnusedPart(position->x, position->y,
+                            {.format = PixelFormat::Alpha8,
+                             .width = bitmap.width,
+                             .height = bitmap.height,
+                             .pixels = std::move(bitmap.coverage)});
   // The texture is square, so both axes have the same scale.
   const auto textureSize = static_cast<float>(texture->Width());
   const auto toUv = [&](int pixels) { return static_cast<float>(pixels) / textureSize; };

@@ -38,7 +38,7 @@ class RichText {
   void ParseTokens();
   void AddText(std::u16string_view text);
   void AddTag(std::u16string_view tag);
-  void FindOpenTags();
+  void MatchClosingTags();
 
   std::u16string source;
   std::vector<Token> tokens;

@@ -90,7 +90,7 @@ void SetRowWidths(const Box& box, Items& items, float rowWidth) {
       ++fillCount;
       remainingWidth -= item.box->margin.TotalWidth();
     } else {
-      // A fraction refers to the whole row, everything else is limited to the remaining space.
+      // Fractional widths are relative to the whole row. All other widths are limited to the remaining space.
       const bool isFraction = item.box->width.kind == Length::Kind::Fraction;
       item.width = MeasureWidth(item, isFraction ? totalWidth : std::max(0.0f, remainingWidth));
       remainingWidth -= item.width;
@@ -174,7 +174,7 @@ std::vector<Items> WrapIntoRows(const Box& box, Items items, float availableWidt
   return rows;
 }
 
-// --- Functions that set the areas of the children
+// --- Functions that position the children
 
 /// Aligns an item within an area and arranges its children.
 void PlaceItem(const Box& parent, const Item& item, const Rect& area) {

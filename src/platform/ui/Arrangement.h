@@ -16,7 +16,7 @@ using Children = std::vector<std::shared_ptr<Element>>;
 float MeasureChildrenWidth(const Box& box, const Children& children, float availableWidth);
 /// Returns the height that the children need if the element has this width.
 float MeasureChildrenHeight(const Box& box, const Children& children, float width);
-/// Sets the areas of the children.
+/// Sets the position and size of each child within `area`.
 void ArrangeChildren(const Box& box, const Children& children, const Rect& area);
 
 }  // namespace Plotvane::Ui

@@ -157,13 +157,13 @@ bool Element::ReadAttributeIfKnown(const Attribute& attribute) {
   if (key == "enabled") return Assign(enabled, attribute.AsBool());
   if (key == "opacity") return Assign(transform.opacity, attribute.AsNumber());
   if (key == "fill") return Assign(background.fill, attribute.AsColor());
-  if (key == "fill-below") return Assign(background.bottomFill, attribute.AsColor());
   if (key == "radius") return Assign(background.radius, attribute.AsNumber());
   if (key == "border") return Assign(background.border, attribute.AsColor());
   if (key == "border-width") return Assign(background.borderWidth, attribute.AsNumber());
   if (key == "shadow") return Assign(background.shadow, attribute.AsNumber());
   if (key == "entrance") return Assign(entrance, ReadEntrance(attribute));
-  // These names differ from the fields, but existing layout files use them.
+  // Existing layout files use these names, which differ from those of the fields.
+  if (key == "fill-below") return Assign(background.bottomFill, attribute.AsColor());
   if (key == "blocks") return Assign(blocksPointer, attribute.AsBool());
   if (key == "settles") return Assign(inputDelay, attribute.AsNumber());
   if (key == "main") return Assign(isDefaultControl, attribute.AsBool());

@@ -45,13 +45,14 @@ struct Attribute {
 
   float AsNumber() const;
   bool AsBool() const;
-  /// Accepts "#RRGGBB", "#RRGGBBAA" and "@NAME" for a named color.
+  /// Converts "#RRGGBB", "#RRGGBBAA" or "@NAME", the name of a color.
   Color AsColor() const;
-  /// Accepts "content", "fill", a percentage or a number of units.
+  /// Converts "content", "fill", a percentage or a number of units.
   Length AsLength() const;
-  /// Accepts one number for all sides, two numbers (horizontal, vertical) or four (left, top, right, bottom).
+  /// Converts one number for all sides, two numbers (horizontal, vertical) or four (left, top, right,
+  /// bottom).
   Edges AsEdges() const;
-  /// Accepts two numbers: the minimum and the maximum.
+  /// Converts two numbers, the minimum and the maximum.
   NumberRange AsRange() const;
   Alignment AsVerticalAlignment() const;
   TexturePtr AsTexture() const;

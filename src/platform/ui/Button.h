@@ -26,7 +26,7 @@ class Button : public Element {
     return std::shared_ptr<Element>(new Button(*this));
   }
   virtual void OnTap();
-  /// Paints the background of the label.
+  /// Paints the button's background, behind the label.
   virtual void PaintBackground(ElementPainter& painter) const;
 
  private:

@@ -43,7 +43,8 @@ Color HaloColor(const Color& halo, const Color& glyphColor) {
 
 struct AlignedPosition {
   Vec2 pixel;
-  /// Distance from the pixel to the position of the glyph. Without it, the letter spacing would be uneven.
+  /// How far to the right of `pixel` the glyph is drawn, as a fraction of a pixel. Without this shift, the
+  /// letter spacing would be uneven.
   float shiftX = 0;
 };
 
@@ -141,13 +142,19 @@ void ElementPainter::DrawBackground(const Background& background, const Rect& ar
   }
 }
 
-void ElementPainter::DrawBox(const Rect& area, const Color& color, float cornerRadius, float outlineWidth) {
-  DrawShape(area, {.radius = cornerRadius, .border = outlineWidth}, color, color);
+void ElementPainter::FillBox(const Rect& area, const Color& color, float cornerRadius) {
+  DrawShape(area, {.radius = cornerRadius}, color, color);
+}
+
+void ElementPainter::DrawBoxOutline(const Rect& area, const Color& color, float cornerRadius,
+                                    float lineWidth) {
+  DrawShape(area, {.radius = cornerRadius, .border = lineWidth}, color, color);
 }
 
 void ElementPainter::DrawTexture(const TexturePtr& newTexture, const Rect& area, const Rect& uv,
                                  float cornerRadius, const Color& color) {
-  // Surfaces and glyphs don't use the texture, so they can share a draw call with any image.
+  // Without a texture, the batch contains only surfaces and glyphs. These can share a draw call with any
+  // image.
   if (texture && texture != newTexture) SendBatchToPainter();
   texture = newTexture;
   SelectMaterial(materials.general);

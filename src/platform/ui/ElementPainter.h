@@ -54,8 +54,8 @@ class ElementPainter {
   }
 
   void DrawBackground(const Background& background, const Rect& area);
-  /// `outlineWidth`: the line width of an outline; 0 draws a filled box.
-  void DrawBox(const Rect& area, const Color& color, float cornerRadius = 0, float outlineWidth = 0);
+  void FillBox(const Rect& area, const Color& color, float cornerRadius = 0);
+  void DrawBoxOutline(const Rect& area, const Color& color, float cornerRadius, float lineWidth);
   void DrawTexture(const TexturePtr& texture, const Rect& area, const Rect& uv, float cornerRadius,
                    const Color& color);
   /// `origin`: the upper left corner of the first line. Colors in the markup replace `color`, but keep its

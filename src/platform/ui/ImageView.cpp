@@ -16,7 +16,7 @@ Rect ContainedArea(Vec2 textureSize, const Rect& area) {
   return {area.x + (area.width - width) / 2, area.y + (area.height - height) / 2, width, height};
 }
 
-/// Returns the part of a texture, from 0 to 1, that is visible when the texture is scaled to cover an area.
+/// Returns the texture coordinates of the part that is visible when the texture is scaled to cover an area.
 Rect CroppedUv(Vec2 textureSize, const Rect& area) {
   const float scaleX = area.width / textureSize.x, scaleY = area.height / textureSize.y;
   const float scale = std::max(scaleX, scaleY);

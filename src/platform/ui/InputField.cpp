@@ -100,17 +100,17 @@ std::u16string InputField::FilterCharacter(std::u16string character, const std::
   return isRejected ? std::u16string() : character;
 }
 
-void InputField::Erase(std::size_t begin, std::size_t end) {
+void InputField::EraseBytes(std::size_t begin, std::size_t end) {
   text.erase(begin, end - begin);
   caret = begin;
 }
 
-std::size_t InputField::PreviousCharacter(std::size_t position) const {
-  return position > 0 ? CharacterStart(text, position - 1) : 0;
+std::size_t InputField::PreviousCharacterOffset(std::size_t byteOffset) const {
+  return byteOffset > 0 ? CharacterStart(text, byteOffset - 1) : 0;
 }
 
-std::size_t InputField::NextCharacter(std::size_t position) const {
-  return position < text.size() ? NextCharacterStart(text, position) : text.size();
+std::size_t InputField::NextCharacterOffset(std::size_t byteOffset) const {
+  return byteOffset < text.size() ? NextCharacterStart(text, byteOffset) : text.size();
 }
 
 void InputField::NotifyChange() {
@@ -166,16 +166,16 @@ bool InputField::HandleEditKey(EditKey key, bool wasAllSelected) {
   }
   switch (key) {
     case EditKey::Backspace:
-      Erase(PreviousCharacter(caret), caret);
+      EraseBytes(PreviousCharacterOffset(caret), caret);
       return true;
     case EditKey::Delete:
-      Erase(caret, NextCharacter(caret));
+      EraseBytes(caret, NextCharacterOffset(caret));
       return true;
     case EditKey::Left:
-      caret = wasAllSelected ? 0 : PreviousCharacter(caret);
+      caret = wasAllSelected ? 0 : PreviousCharacterOffset(caret);
       return true;
     case EditKey::Right:
-      caret = wasAllSelected ? text.size() : NextCharacter(caret);
+      caret = wasAllSelected ? text.size() : NextCharacterOffset(caret);
       return true;
     case EditKey::Home:
       caret = 0;
@@ -285,7 +285,7 @@ void InputField::Paint(ElementPainter& painter) const {
   painter.DrawBackground(background, Area());
   if (hasFocus) {
     const float borderWidth = std::max(MinFocusBorderWidth, background.borderWidth);
-    painter.DrawBox(Area(), accent, background.radius, borderWidth);
+    painter.DrawBoxOutline(Area(), accent, background.radius, borderWidth);
   }
   const Rect content = ContentArea();
   // Leave space for the caret at both ends of the text.
@@ -318,19 +318,19 @@ void InputField::PaintText(ElementPainter& painter, const Rect& content, bool ha
 void InputField::PaintUnderline(ElementPainter& painter, Vec2 textOrigin, float beginOffset,
                                 float endOffset) const {
   const float y = textOrigin.y - fontSize * UnderlineOffset;
-  painter.DrawBox({textOrigin.x + beginOffset, y, endOffset - beginOffset, UnderlineHeight}, accent);
+  painter.FillBox({textOrigin.x + beginOffset, y, endOffset - beginOffset, UnderlineHeight}, accent);
 }
 
 void InputField::PaintSelection(ElementPainter& painter, Vec2 textOrigin, float width) const {
   const float height = fontSize * LineHeight;
   const Color selectionColor = WithOpacity(accent, SelectionOpacity);
-  painter.DrawBox({textOrigin.x, textOrigin.y - height, width, height}, selectionColor, SelectionRadius);
+  painter.FillBox({textOrigin.x, textOrigin.y - height, width, height}, selectionColor, SelectionRadius);
 }
 
 void InputField::PaintCaret(ElementPainter& painter, Vec2 textOrigin, float caretOffset) const {
   const float x = textOrigin.x + caretOffset - CaretOverlap;
   const float bottom = textOrigin.y - fontSize * CaretBottomOffset;
-  painter.DrawBox({x, bottom, CaretWidth, fontSize * CaretHeight}, accent, CaretRadius);
+  painter.FillBox({x, bottom, CaretWidth, fontSize * CaretHeight}, accent, CaretRadius);
 }
 
 bool InputField::ReadAttributeIfKnown(const Attribute& attribute) {

@@ -58,16 +58,16 @@ class InputField : public Element {
   bool HasFocus() const;
   void NotifyChange();
 
-  // Functions for editing the text. All positions are byte offsets in `text`.
+  // Functions for editing the text.
 
   /// Inserts text at the caret. `isUserInput`: whether to call `validate`.
   void Insert(std::string_view newText, bool isUserInput);
   std::u16string FilterCharacter(std::u16string character, const std::u16string& before,
                                  const std::u16string& after) const;
-  void Erase(std::size_t begin, std::size_t end);
-  void EraseAll() { Erase(0, text.size()); }
-  std::size_t PreviousCharacter(std::size_t position) const;
-  std::size_t NextCharacter(std::size_t position) const;
+  void EraseBytes(std::size_t begin, std::size_t end);
+  void EraseAll() { EraseBytes(0, text.size()); }
+  std::size_t PreviousCharacterOffset(std::size_t byteOffset) const;
+  std::size_t NextCharacterOffset(std::size_t byteOffset) const;
   bool HandleEditKey(EditKey key, bool wasAllSelected);
   bool HandleClipboardKey(EditKey key, bool wasAllSelected);
   bool HandleEnterKey();

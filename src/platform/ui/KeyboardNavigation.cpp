@@ -129,7 +129,7 @@ std::optional<float> NavigationCost(const Rect& from, const Rect& to, Vec2 direc
   const float forwardGap = forwardDistance - touchDistance;
   const float sidewaysGap = sidewaysDistance - (from.height + to.height) / 2;
 
-  // A control ahead may overlap the current one by up to a quarter of their total width.
+  // A control counts as ahead even if it overlaps the current one by up to a quarter of their total width.
   constexpr float Tolerance = 1;
   const bool isAhead = forwardDistance >= Tolerance && forwardGap >= -touchDistance / 2;
   // Exclude controls that overlap the current one in the direction of the key. For example, a wide button
@@ -235,7 +235,7 @@ KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
   if (overlay && !overlay->IsInputDelayOver()) return {.overlay = overlay};
 
   Scope scope{.overlay = overlay};
-  // The reachable elements are in the reverse order of the layout, the controls in the order of the layout.
+  // The reachable elements are in reverse layout order. Reverse them to get the controls in layout order.
   for (Element* element : reachable.elements | std::views::reverse) {
     if (element->IsControl() && element != overlay) scope.controls.push_back(element);
   }
@@ -248,7 +248,7 @@ KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
 }
 
 Element* KeyboardNavigation::FindInitialControl(const Scope& scope) const {
-  Element* const checked = FindFirst(scope.controls, &Element::IsCheckedOption);
+  Element* const checked = FindFirst(scope.controls, &Element::IsCheckedRadioButton);
   if (checked) return checked;
   // The default control may be the overlay, which can't be selected.
   return Contains(scope.controls, scope.defaultControl) ? scope.defaultControl : nullptr;
@@ -267,7 +267,7 @@ void KeyboardNavigation::UpdateSelection() {
   const Scope scope = FindCurrentScope();
   const bool isSelectionReachable = FindCurrentControl(scope) != nullptr;
   if (isSelectionReachable) return;
-  if (scope.overlay) return SelectControlInOverlay(scope);
+  if (scope.overlay) return MoveSelectionToOverlay(scope);
   // No dialog covers the story any more. Select nothing, so that Enter continues the story.
   selectionsBelowOverlays.clear();
   Select(nullptr);
@@ -275,7 +275,7 @@ void KeyboardNavigation::UpdateSelection() {
 
 // Selects a control of the topmost overlay: the previously selected one if another overlay above it has
 // closed, otherwise the initial one.
-void KeyboardNavigation::SelectControlInOverlay(const Scope& scope) {
+void KeyboardNavigation::MoveSelectionToOverlay(const Scope& scope) {
   // The selected control is covered by the overlay or hidden. Store it, so that it can be selected again
   // later.
   if (!selected.expired()) selectionsBelowOverlays.push_back(selected);
@@ -287,7 +287,8 @@ void KeyboardNavigation::SelectControlInOverlay(const Scope& scope) {
   Select(canSelectFirst ? scope.controls.front() : nullptr);
 }
 
-// Selects the most recently stored control that the keyboard can reach again. Returns false if there is none.
+// After an overlay has closed, selects the control that was selected before it opened. Returns false if there
+// is none.
 bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   const auto isInScope = [&](const std::weak_ptr<Element>& element) {
     return Contains(scope.controls, element.lock().get());
@@ -321,7 +322,7 @@ bool KeyboardNavigation::HandleKey(EditKey key) {
   if (!current) {
     SelectInitialControl(scope, direction);
   } else if (isTab) {
-    SelectNextControl(scope, *current, key == EditKey::BackTab);
+    CycleSelection(scope, *current, key == EditKey::BackTab);
   } else if (Element* const neighbor = FindNeighbor(scope.controls, *current, *direction)) {
     Select(neighbor);
   }
@@ -348,21 +349,21 @@ Element* KeyboardNavigation::FindEnterKeyTarget(const Scope& scope, Element* cur
   if (!current) return scope.defaultControl;
   // In a text field, Enter activates the default control, such as "OK".
   if (current->AcceptsText()) return scope.defaultControl;
-  // Activating an option that is already checked would have no effect.
-  if (current->IsCheckedOption() && scope.defaultControl) return scope.defaultControl;
+  // Activating a radio button that is already checked would have no effect.
+  if (current->IsCheckedRadioButton() && scope.defaultControl) return scope.defaultControl;
   return current;
 }
 
 void KeyboardNavigation::SelectInitialControl(const Scope& scope, std::optional<Vec2> arrowDirection) {
   Element* const initial = FindInitialControl(scope);
   if (!initial) return Select(scope.controls.front());
-  // The initial control already stands out visually, so an arrow key moves on to its neighbor.
+  // The initial control already looks different from the others, so the first arrow key selects its neighbor.
   Element* const neighbor =
       arrowDirection ? FindNeighbor(scope.controls, *initial, *arrowDirection) : nullptr;
   Select(neighbor ? neighbor : initial);
 }
 
-void KeyboardNavigation::SelectNextControl(const Scope& scope, const Element& current, bool isBackwards) {
+void KeyboardNavigation::CycleSelection(const Scope& scope, const Element& current, bool isBackwards) {
   const std::size_t count = scope.controls.size();
   const auto index =
       static_cast<std::size_t>(std::ranges::find(scope.controls, &current) - scope.controls.begin());
@@ -395,8 +396,7 @@ bool KeyboardNavigation::IsStoryCovered() const {
   return FindCurrentScope().overlay != nullptr;
 }
 
-// Activates the topmost overlay itself, or its only control, such as the "OK" button of a message.
-void KeyboardNavigation::ActivateOnlyControlInOverlay() {
+void KeyboardNavigation::ActivateOverlay() {
   const Scope scope = FindCurrentScope();
   if (!scope.overlay) return;
   if (scope.overlay->isDefaultControl) {

@@ -21,17 +21,18 @@ class KeyboardNavigation {
   Element* SelectedControl() const;
   /// Ends keyboard navigation when the player uses the mouse or a finger.
   void Stop();
-  /// Clears the selection when the story continues. The next Enter then continues the story, too, instead of
-  /// activating a control.
+  /// Clears the selection. Call this when the story continues, so that the next Enter continues it again
+  /// instead of activating a control.
   void Deselect() { Select(nullptr); }
   /// Call after a layout change. Replaces the selection if the selected control is now hidden or covered.
   void UpdateSelection();
 
   /// Whether an overlay, such as a dialog, covers the story.
   bool IsStoryCovered() const;
-  /// Activates the overlay itself if it's the default control, otherwise its only control. Does nothing if
-  /// there are several controls or if the arrow keys can scroll the overlay.
-  void ActivateOnlyControlInOverlay();
+  /// Activates the topmost overlay itself if it's the default control. Otherwise, activates the control in
+  /// it, such as the "OK" button of a message. Does nothing if there are several controls or if the arrow
+  /// keys can scroll the overlay.
+  void ActivateOverlay();
 
  private:
   /// The elements that the keyboard can reach: everything above the topmost overlay, and the overlay itself.
@@ -43,8 +44,8 @@ class KeyboardNavigation {
   };
 
   Scope FindCurrentScope() const;
-  /// Returns the control at which navigation starts: the checked option of a group or the default control.
-  /// Returns null if there's neither.
+  /// Returns the control at which navigation starts: the checked radio button of a group or the default
+  /// control. Returns null if there's neither.
   Element* FindInitialControl(const Scope& scope) const;
   /// Returns the selected control or the text field with the focus, or null if there's neither.
   Element* FindCurrentControl(const Scope& scope) const;
@@ -52,8 +53,8 @@ class KeyboardNavigation {
   bool HandleEnterKey(const Scope& scope, Element* current);
   static Element* FindEnterKeyTarget(const Scope& scope, Element* current);
   void SelectInitialControl(const Scope& scope, std::optional<Vec2> arrowDirection);
-  void SelectNextControl(const Scope& scope, const Element& current, bool isBackwards);
-  void SelectControlInOverlay(const Scope& scope);
+  void CycleSelection(const Scope& scope, const Element& current, bool isBackwards);
+  void MoveSelectionToOverlay(const Scope& scope);
   bool RestoreSelection(const Scope& scope);
   void SelectReplacementFor(const Element& hiddenControl);
   void Select(Element* element);

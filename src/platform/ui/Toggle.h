@@ -23,7 +23,7 @@ class Toggle : public Button {
   void Update(float seconds) override;
   bool ReadAttributeIfKnown(const Attribute& attribute) override;
   void OnLayoutLoaded() override { UpdateVisibleChild(); }
-  bool IsCheckedOption() const override { return isOn && !group.empty(); }
+  bool IsCheckedRadioButton() const override { return isOn && !group.empty(); }
 
   Toggle() = default;
 

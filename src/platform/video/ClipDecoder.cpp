@@ -208,12 +208,12 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
 /// Returns the next frame of the file, or null at its end. A looping clip continues with the first frame
 /// instead.
 const AVFrame* ClipDecoder::ReadNextFrame(MediaStream& stream) {
-  const AVFrame* const frame = stream.Next();
+  const AVFrame* const frame = stream.DecodeNext();
   const bool canRepeat = loop && !IsAtLoopStart();
   if (frame || !canRepeat) return frame;
   if (sound) sound->SetLoopLength(latestFrameEnd - loopStart);
   loopStart = latestFrameEnd;
-  return stream.Seek(0) ? stream.Next() : nullptr;
+  return stream.Seek(0) ? stream.DecodeNext() : nullptr;
 }
 
 }  // namespace Plotvane

@@ -98,7 +98,7 @@ class ClipDecoder {
   std::deque<DecodedFrame> decodedFrames;
   /// Images that aren't needed any more. Their memory is reused.
   std::vector<Image> reusableImages;
-  /// When the latest shown frame ends, as in `DecodedFrame::end`.
+  /// `DecodedFrame::end` of the frame that is currently shown.
   double shownUntil = 0;
   bool isPrepared = false, hasEnded = false;
   /// Whether `Restart` was called and the decoder's thread hasn't reacted yet.

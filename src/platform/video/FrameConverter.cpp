@@ -7,7 +7,7 @@
 namespace Plotvane {
 namespace {
 
-/// libswscale writes pixels in blocks of up to this size.
+/// libswscale writes whole blocks of up to this size, even beyond the end of a row.
 constexpr std::size_t BlockBytes = 128;
 
 /// Returns the frame's color matrix. If the file doesn't specify it, HD videos usually use BT.709 and smaller
@@ -60,18 +60,19 @@ bool FrameConverter::Convert(const AVFrame& frame, Image& image) {
   // overwrite the start of another row.
   const bool endsWithWholeBlock = bytesPerRow % BlockBytes == 0;
   if (endsWithWholeBlock) return ConvertRows(frame, topRow, -static_cast<std::ptrdiff_t>(bytesPerRow));
-  return ConvertWithPadding(frame, topRow, bytesPerRow);
+  return ConvertViaPaddedRows(frame, topRow, bytesPerRow);
 }
 
-/// Converts the frame to rows that are padded to whole blocks, and copies them without the padding to the
-/// image.
-bool FrameConverter::ConvertWithPadding(const AVFrame& frame, std::uint8_t* topRow, std::size_t bytesPerRow) {
+/// Converts the frame in a separate buffer, whose rows are padded to whole blocks. Then copies the rows to
+/// the image, without the padding.
+bool FrameConverter::ConvertViaPaddedRows(const AVFrame& frame, std::uint8_t* imageTopRow,
+                                          std::size_t bytesPerRow) {
   const auto height = static_cast<std::size_t>(frame.height);
   const std::size_t paddedBytesPerRow = (bytesPerRow + BlockBytes - 1) / BlockBytes * BlockBytes;
   paddedRows.resize(paddedBytesPerRow * height);
   if (!ConvertRows(frame, paddedRows.data(), static_cast<std::ptrdiff_t>(paddedBytesPerRow))) return false;
   for (std::size_t y = 0; y < height; ++y)
-    std::memcpy(topRow - y * bytesPerRow, paddedRows.data() + y * paddedBytesPerRow, bytesPerRow);
+    std::memcpy(imageTopRow - y * bytesPerRow, paddedRows.data() + y * paddedBytesPerRow, bytesPerRow);
   return true;
 }
 

@@ -26,7 +26,7 @@ class FrameConverter {
   };
 
   void SetFormat(const FrameFormat& newFormat);
-  bool ConvertWithPadding(const AVFrame& frame, std::uint8_t* topRow, std::size_t bytesPerRow);
+  bool ConvertViaPaddedRows(const AVFrame& frame, std::uint8_t* imageTopRow, std::size_t bytesPerRow);
   bool ConvertRows(const AVFrame& frame, std::uint8_t* firstRow, std::ptrdiff_t bytesPerRow);
 
   FrameFormat format;

@@ -16,9 +16,9 @@ constexpr const char* SupportedContainers =
 /// Maximum size of a video frame. Several frames must fit into memory at once.
 constexpr std::int64_t MaxPixels = 4096 * 2304;
 
-/// Limits each memory allocation of the libraries, in the whole process. A corrupt file can declare tables
-/// that would exhaust memory. Even the largest supported frames, and the tables of a video of many hours,
-/// need only a fifth of this limit.
+/// Maximum size of a single memory allocation by the FFmpeg libraries, in the whole process. Without it, a
+/// corrupt file could declare tables that exhaust memory. Even the largest supported frames, and the tables
+/// of a video of many hours, need only a fifth of this limit.
 constexpr std::size_t MaxAllocationBytes = std::size_t{256} << 20;
 
 /// In seconds. Without this minimum, a corrupt looping clip with zero-length frames would loop forever within
@@ -42,7 +42,7 @@ int VideoThreadCount() {
 }
 
 void ConfigureLibraries() {
-  // By default, the libraries print many lines for a corrupt file.
+  // By default, FFmpeg prints many lines for a corrupt file.
   Av::av_log_set_level(AV_LOG_QUIET);
   Av::av_max_alloc(MaxAllocationBytes);
 }
@@ -134,15 +134,15 @@ MediaStream::~MediaStream() {
   Av::avformat_close_input(&file);
 }
 
-const AVFrame* MediaStream::Next() {
+const AVFrame* MediaStream::DecodeNext() {
   const AVFrame* next = nullptr;
-  while (!next && !hasEnded) next = TryNext();
+  while (!next && !hasEnded) next = TryDecodeNext();
   return next;
 }
 
 /// Returns the next frame if the decoder has one ready. Otherwise passes the next packet of the file to the
 /// decoder and returns null.
-const AVFrame* MediaStream::TryNext() {
+const AVFrame* MediaStream::TryDecodeNext() {
   if (Av::avcodec_receive_frame(decoder, frame) == 0) {
     ReadFrameTiming();
     return frame;

@@ -41,7 +41,7 @@ class VideoClip {
   void Pause();
   /// Seeks to the first frame.
   void Rewind();
-  /// From 0 to 1. The master level of the mixer doesn't affect the clip.
+  /// `volume`: from 0 to 1. The master level of the mixer isn't applied to the clip.
   void SetVolume(float volume) { source.SetVolume(volume); }
 
   /// `seconds`: the time since the previous call.

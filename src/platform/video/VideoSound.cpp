@@ -182,7 +182,7 @@ class VideoSound::Reader : public AudioReader {
 
   /// Reads at most one packet of the file. Fills `samples` if that completes a frame.
   void DecodePacket() {
-    const AVFrame* const frame = stream->TryNext();
+    const AVFrame* const frame = stream->TryDecodeNext();
     if (stream->HasEnded()) {
       hasEnded = true;
       nextSample = 0;

@@ -32,7 +32,7 @@ class VideoSound : public AudioClip {
   void Seek(double videoSeconds) { sharedState->seekTarget = videoSeconds; }
 
  private:
-  /// Data shared with the reader, which the mixer uses on another thread. All times are in seconds.
+  /// Data shared with the reader, which the mixer calls on another thread. All times are in seconds.
   struct SharedState {
     /// 0 until the length is known.
     std::atomic<double> loopLength = 0;

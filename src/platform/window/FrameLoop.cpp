@@ -42,7 +42,7 @@ void FrameLoop::RunFrame(FrameListener& listener) {
     listener.OnFrame(*options.fixedSeconds);
     window.Present();
   } else {
-    RunFrameInRealTime(listener);
+    RunFrameAndWait(listener);
   }
 }
 
@@ -55,7 +55,7 @@ void FrameLoop::UpdatePausedState(FrameListener& listener) {
 }
 
 // Runs a frame, then waits until the next one is due.
-void FrameLoop::RunFrameInRealTime(FrameListener& listener) {
+void FrameLoop::RunFrameAndWait(FrameListener& listener) {
   const Time startTime = Time::clock::now();
   const float seconds = SecondsSinceLastFrame(startTime);
   lastFrameTime = startTime;

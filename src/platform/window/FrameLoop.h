@@ -7,7 +7,7 @@ namespace Plotvane {
 
 class Window;
 
-/// Called by `FrameLoop`.
+/// Interface for the callbacks of `FrameLoop`.
 class FrameListener {
  public:
   virtual ~FrameListener() = default;
@@ -43,7 +43,7 @@ class FrameLoop {
   using Time = std::chrono::steady_clock::time_point;
 
   void RunFrame(FrameListener& listener);
-  void RunFrameInRealTime(FrameListener& listener);
+  void RunFrameAndWait(FrameListener& listener);
   float SecondsSinceLastFrame(Time now) const;
   void ScheduleNextFrame(Time startOfThisFrame);
   void UpdatePausedState(FrameListener& listener);

@@ -11,7 +11,7 @@
 namespace Plotvane {
 namespace {
 
-// Names and sizes that Mesa defines. Other drivers ignore the variables.
+// Environment variables of Mesa, and the index file of its shader cache. Other drivers use neither.
 constexpr const char* FolderVariable = "MESA_SHADER_CACHE_DIR";
 constexpr const char* DisableVariable = "MESA_SHADER_CACHE_DISABLE";
 constexpr const char* IndexFile = "mesa_shader_cache/index";

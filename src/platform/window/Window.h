@@ -39,9 +39,8 @@ class Window {
   Graphics& GetGraphics();
   /// The image that `Present` shows. It has the window's size and keeps its content between frames.
   const RenderTargetPtr& Screen();
-  /// Shows the image if it has changed.
+  /// Shows the content of `Screen` in the window if it has changed.
   void Present();
-  /// Hides the window immediately.
   void Hide();
 
   /// Reads the events since the last call. Tests may change `CurrentInput` afterwards.

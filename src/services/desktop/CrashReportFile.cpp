@@ -22,8 +22,8 @@ std::array<struct sigaction, Signals.size()> previousHandlers;
 /// Alternate stack for the signal handler: after a stack overflow, the main thread's stack has no space left.
 std::array<std::byte, 64 * 1024> handlerStack;
 stack_t previousHandlerStack;
-/// The values from `SetValue`, as the text for the report. Double-buffered: `SetValue` writes to the unused
-/// buffer, so that the handler always finds a complete text.
+/// The values from `SetValue`, formatted for the crash report. Double-buffered: `SetValue` writes to the
+/// unused buffer, so that the signal handler never reads an incomplete text.
 std::array<std::string, 2> valuesTextBuffers;
 std::atomic<const std::string*> valuesText = &valuesTextBuffers[0];
 
@@ -76,8 +76,8 @@ CrashReportFile::~CrashReportFile() {
   sigaltstack(&previousHandlerStack, nullptr);
 }
 
-/// Adds a value to the report of a later crash. All values are formatted now, because the signal handler
-/// can't allocate memory.
+/// Sets a value that is included in the report if the program crashes. All values are formatted now, because
+/// the signal handler can't allocate memory.
 void CrashReportFile::SetValue(const std::string& key, const std::string& value) {
   values[key] = value;
   const bool isFirstInUse = valuesText == &valuesTextBuffers[0];

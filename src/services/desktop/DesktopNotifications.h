@@ -40,7 +40,7 @@ class DesktopNotifications : public Notifications {
   std::vector<int> canceledIds;
   bool isStopping = false;
 
-  /// Maps our ids of notifications that were shown to the desktop's ids. Only used on `thread`.
+  /// Maps our notification ids to the ids that the desktop has assigned. Only used on `thread`.
   std::map<int, std::uint32_t> desktopIds;
   /// Runs `RunNotificationLoop`. Started by the first call of `Schedule`.
   std::thread thread;

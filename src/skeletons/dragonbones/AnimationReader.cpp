@@ -50,12 +50,11 @@ class PartChannels {
 };
 
 /// Returns the counterclockwise rotation between two frames, in degrees.
-///  - `shortest`: the rotation in the shorter direction, without full turns
-///  - `clockwiseTurns`: the direction and the number of turns, as stored in the file. 0 means the shorter
-///    direction, 1 clockwise by less than a full turn, 2 clockwise by one more full turn, and so on. Negative
-///    numbers mean counterclockwise.
+///  - `shortest`: the rotation in the shorter direction
+///  - `clockwiseTurns`: 0 keeps `shortest`. N rotates clockwise to the angle of the second frame, plus N - 1
+///    full turns. -N does the same counterclockwise.
 ///
-/// Example: if `shortest` is 20, 1 clockwise turn results in -340, and 2 clockwise turns in -700.
+/// Example: if `shortest` is 20, a `clockwiseTurns` of 1 results in -340, and 2 in -700.
 float AddFullTurns(float shortest, float clockwiseTurns) {
   float fullTurns = clockwiseTurns;
   // If the shorter rotation already has the right direction, it counts as the first turn.
@@ -189,7 +188,6 @@ class DeformKeyWriter {
     }
   }
 
-  /// Creates the keys of a timeline.
   std::vector<DeformKey> MakeKeys(const std::vector<Frame>& frames) const {
     const std::vector<VertexOffsets> offsets = ReadValues(frames, ReadVertexOffsets);
     std::vector<DeformKey> keys;
@@ -296,7 +294,7 @@ void ArmatureReader::ReadBoneFrames(const Json& source, Animation& animation) {
 }
 
 void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
-  // Start the list of displays that don't change during this animation. `ReadDisplayFrames` fills the list.
+  // Add an empty list for the displays that don't change during this animation. `ReadDisplayFrames` fills it.
   armature->constantDisplays.emplace_back();
   for (const Json& timeline : List(source, "slot")) {
     const int slot = FindIndex(Text(timeline, "name"), slotByName);
@@ -310,8 +308,8 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
   }
 }
 
-// Reads which of its displays a slot shows during the animation. `indexMember`: name of the JSON member with
-// the display's index.
+// Reads the keyframes that switch the display of a slot. `indexMember`: the name of the JSON member with the
+// index of the display.
 void ArmatureReader::ReadDisplayFrames(const Json& list, const char* indexMember, int slot,
                                        Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(list, frameRate);
@@ -394,7 +392,7 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
     DrawOrder& order = animation.drawOrders.emplace_back();
     order.time = frame.time;
     const std::vector<std::pair<int, int>> moves = ReadSlotMoves(*frame.data);
-    // Without moves, leave `order.slots` empty: it then stands for the original order.
+    // If there are no moves, leave `order.slots` empty, which means the original draw order.
     if (moves.empty()) continue;
     memoryLimit.Reserve(skeleton.slots.size());
     order.slots = ReorderSlots(skeleton.slots.size(), moves);

@@ -31,8 +31,8 @@ struct Armature::AppliedSkin {
     SlotAttachments attachments;
   };
 
-  /// Returns copies of a slot's attachments that are attached to the bones of this armature. `slotBone`: the
-  /// bone of the slot in this armature.
+  /// Copies a slot's attachments, and attaches the copies to the bones of this armature. `slotBone`: the bone
+  /// of the slot in this armature.
   SlotAttachments Retarget(const std::vector<AttachmentPtr>& sourceAttachments, const Retargeter& retargeter,
                            int slotBone) {
     SlotAttachments copies;
@@ -98,7 +98,8 @@ void Armature::Start(const Animation& newAnimation, int newPlayCount) {
 
 void Armature::ResetSlotDisplays() {
   std::vector<int> displays = model->setupDisplays;
-  // Some displays differ from the setup pose during the whole animation.
+  // Apply the displays that the animation sets for its whole duration. They aren't animated, so that
+  // `SetDisplay` can override them.
   const auto animationIndex = animation - model->skeleton->animations.data();
   for (const auto& [slot, display] : model->constantDisplays[animationIndex]) displays[slot] = display;
 

@@ -75,7 +75,8 @@ class Armature {
   /// Returns the attachment of the slot's selected display, which the slot shows unless the animation
   /// switches it. May be null.
   const Attachment* SelectedAttachment(std::size_t slot) const;
-  /// Returns the nested armature with this placeholder. Returns null if the attachment isn't a placeholder.
+  /// Returns the nested armature that is drawn in place of `attachment`, or null if the attachment isn't a
+  /// placeholder.
   NestedArmature* FindNestedArmature(const Attachment* attachment) const;
   /// Creates the nested armatures among a slot's displays. `skin`: null for the armature's own displays.
   void AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,

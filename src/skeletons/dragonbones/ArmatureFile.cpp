@@ -46,7 +46,7 @@ class ArmatureCounter {
   std::map<const ArmatureModel*, std::size_t> counts;
 };
 
-/// Throws a FileFormatError if an armature contains itself or too many others, because it can't be created.
+/// Throws a FileFormatError if an armature can't be created, because it contains itself or too many others.
 void RejectInvalidNesting(const ArmatureFile& file) {
   ArmatureCounter counter(file);
   for (const auto& armature : file.armatures) counter.Count(*armature);

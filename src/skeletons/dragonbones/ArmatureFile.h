@@ -29,7 +29,6 @@ struct Display {
   AttachmentPtr mesh;
 };
 
-/// The display that a slot shows.
 struct SlotDisplay {
   int slot = 0;
   /// Index in the slot's list of displays; negative if the slot is empty.
@@ -40,8 +39,7 @@ struct SlotDisplay {
 struct ArmatureModel {
   std::string name;
   /// The bones, slots and animations. `Slot::attachments` lists the names of the slot's displays. The skins
-  /// aren't used for drawing, but contain the meshes of `displays`, so that `Model::FinishLoading` validates
-  /// them.
+  /// aren't drawn. They only exist so that `Model::FinishLoading` validates the meshes of `displays`.
   ModelPtr skeleton;
   bool hasSkin = false;
   /// The displays of each slot.

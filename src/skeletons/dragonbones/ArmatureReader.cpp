@@ -51,7 +51,7 @@ BlendMode ReadBlendMode(const std::string& name) {
   return BlendMode::Normal;
 }
 
-/// Returns the index of each bone's parent in the file; -1 for bones without a parent.
+/// For each bone, returns the index of its parent in the file's list of bones, or -1 if it has no parent.
 std::vector<int> FindParents(const Json& bones, const IndexByName& indices) {
   std::vector<int> parents;
   for (const Json& bone : bones) {
@@ -204,33 +204,33 @@ int ArmatureReader::FindBone(const Json& object, std::string_view member) const 
   return bone;
 }
 
-int ArmatureReader::FindBoneByFileIndex(float fileIndex) const {
-  const bool isValid = fileIndex >= 0 && fileIndex < static_cast<float>(boneByFileIndex.size());
+int ArmatureReader::FindBoneByIndexInFile(float indexInFile) const {
+  const bool isValid = indexInFile >= 0 && indexInFile < static_cast<float>(boneByIndexInFile.size());
   Expect(isValid, "a mesh is attached to an unknown bone");
-  return boneByFileIndex[static_cast<std::size_t>(fileIndex)];
+  return boneByIndexInFile[static_cast<std::size_t>(indexInFile)];
 }
 
 // Reads the bones. The file lists them in any order, but the skeleton needs parents before their children.
 void ArmatureReader::ReadBones() {
   const Json& sources = List(data, "bone");
-  IndexByName fileIndexByName;
+  IndexByName indexInFileByName;
   for (std::size_t i = 0; i < sources.size(); ++i)
-    fileIndexByName.try_emplace(Text(sources[i], "name"), static_cast<int>(i));
+    indexInFileByName.try_emplace(Text(sources[i], "name"), static_cast<int>(i));
 
-  const std::vector<int> parents = FindParents(sources, fileIndexByName);
-  boneByFileIndex.resize(sources.size());
-  for (const int fileIndex : SortParentsFirst(parents)) {
-    const Json& source = sources[fileIndex];
-    const int parent = parents[fileIndex];
-    boneByFileIndex[fileIndex] = static_cast<int>(skeleton.bones.size());
+  const std::vector<int> parents = FindParents(sources, indexInFileByName);
+  boneByIndexInFile.resize(sources.size());
+  for (const int indexInFile : SortParentsFirst(parents)) {
+    const Json& source = sources[indexInFile];
+    const int parent = parents[indexInFile];
+    boneByIndexInFile[indexInFile] = static_cast<int>(skeleton.bones.size());
     skeleton.bones.push_back({.name = Text(source, "name"),
-                              .parent = parent < 0 ? -1 : boneByFileIndex[parent],
+                              .parent = parent < 0 ? -1 : boneByIndexInFile[parent],
                               .length = Number(source, "length"),
                               .inheritMode = ReadInheritMode(source),
                               .inheritsPosition = Flag(source, "inheritTranslation", true),
                               .setupPose = ReadPose(Find(source, "transform"))});
   }
-  for (const auto& [name, fileIndex] : fileIndexByName) boneByName[name] = boneByFileIndex[fileIndex];
+  for (const auto& [name, indexInFile] : indexInFileByName) boneByName[name] = boneByIndexInFile[indexInFile];
 }
 
 void ArmatureReader::ReadSlots() {
@@ -356,7 +356,7 @@ BindPose ArmatureReader::ReadBindPose(const Json& source) const {
     const Affine boneToArmature = ReadMatrix(bonePoses, i + 1);
     const std::optional<Affine> armatureToBone = boneToArmature.Inverse();
     Expect(armatureToBone.has_value(), "a mesh is bound to a bone with scale 0");
-    bindPose[FindBoneByFileIndex(bonePoses[i])] = *armatureToBone * meshToArmature;
+    bindPose[FindBoneByIndexInFile(bonePoses[i])] = *armatureToBone * meshToArmature;
   }
   return bindPose;
 }
@@ -375,7 +375,7 @@ void ArmatureReader::ReadWeights(const Json& source, const std::vector<Vec2>& ve
     Expect(boneCount >= 0 && boneCount <= 65'535, "a vertex of a mesh has an invalid number of bones");
     shape.influenceCounts.push_back(static_cast<std::uint16_t>(boneCount));
     for (int i = 0; i < shape.influenceCounts.back(); ++i) {
-      const int bone = FindBoneByFileIndex(weights.Next());
+      const int bone = FindBoneByIndexInFile(weights.Next());
       const float weight = weights.Next();
       const auto transform = bindPose.find(bone);
       Expect(transform != bindPose.end(), "a weighted mesh lacks the bind pose of a bone");
@@ -397,8 +397,8 @@ void ArmatureReader::ReadLinkedMeshes(const Json& sources, int slot) {
 
     const auto mesh = std::make_shared<Attachment>(*original);
     mesh->name = displays[i].name;
-    // The copy has the `deformId` of the original, so animations that deform the original also deform the
-    // copy.
+    // By default, the copy keeps the `deformId` of the original, so that the same animations deform both.
+    // Otherwise, it needs its own.
     const bool sharesDeformation = Flag(source, "inheritDeform", true);
     if (!sharesDeformation) {
       mesh->deformId = RegisterDeformableMesh(bindPoses[original->deformId]);

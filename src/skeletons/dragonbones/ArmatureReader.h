@@ -29,7 +29,8 @@ using BindPose = std::map<int, Affine>;
 /// mesh can store offsets for the whole mesh, and a key that changes the draw order lists all slots.
 class AnimationMemoryLimit {
  public:
-  /// Throws a FileFormatError if the animations have too many values in total.
+  /// Adds `valueCount` to the total number of animation values. Throws a FileFormatError if it exceeds the
+  /// limit.
   void Reserve(std::size_t valueCount);
 
  private:
@@ -38,8 +39,6 @@ class AnimationMemoryLimit {
 
 /// Reads an armature of a skeleton file. Converts its coordinates from y down and clockwise angles to y up
 /// and counterclockwise angles.
-///
-/// The functions that read animations are in AnimationReader.cpp.
 class ArmatureReader {
  public:
   /// `frameRate`: the default for armatures that don't specify one.
@@ -52,10 +51,8 @@ class ArmatureReader {
  private:
   /// Returns the index of the bone whose name is `object[member]`. Throws if there is no such bone.
   int FindBone(const Json& object, std::string_view member) const;
-  /// Returns the index in `skeleton` of a bone in the file. Throws if there is no such bone.
-  int FindBoneByFileIndex(float fileIndex) const;
-
-  // Functions that read bones, slots and displays
+  /// Converts a bone's index in the file to its index in `skeleton`. Throws if there is no such bone.
+  int FindBoneByIndexInFile(float indexInFile) const;
 
   void ReadBones();
   void ReadSlots();
@@ -63,7 +60,9 @@ class ArmatureReader {
   void ReadDisplays();
   void ReadDisplay(const Json& source, int slot);
   AttachmentPtr ReadMesh(const Json& source, int slot, const Display& display);
-  /// Returns a new `Attachment::deformId`. Animations that deform the mesh need its bind pose.
+  /// Stores the bind pose of a mesh, and returns a new `Attachment::deformId` for the mesh. The bind pose is
+  /// needed to read animations that deform the mesh: their offsets are in mesh space, and must be converted
+  /// to bone space.
   int RegisterDeformableMesh(BindPose bindPose);
   /// Reads the bind pose of a weighted mesh.
   BindPose ReadBindPose(const Json& source) const;
@@ -74,7 +73,7 @@ class ArmatureReader {
   /// Assigns a mesh to one of the slot's displays.
   void SetMesh(Display& display, int slot, const AttachmentPtr& mesh);
 
-  // Functions that read animations
+  // The following functions are defined in AnimationReader.cpp.
 
   void ReadAnimation(const Json& source);
   void ReadBoneFrames(const Json& source, Animation& animation);
@@ -92,7 +91,7 @@ class ArmatureReader {
   Model skeleton;
   IndexByName boneByName, slotByName;
   /// For each bone in the file, its index in `skeleton`.
-  std::vector<int> boneByFileIndex;
+  std::vector<int> boneByIndexInFile;
   /// The bind pose of each mesh that animations can deform, by `Attachment::deformId`.
   std::vector<BindPose> bindPoses;
   AnimationMemoryLimit memoryLimit;

@@ -45,7 +45,7 @@ class AtlasImages {
 
  private:
   const std::vector<DragonBonesData::Atlas>& atlases;
-  /// The atlas page of each atlas.
+  /// The page of each atlas, in the order of `atlases`.
   std::vector<std::shared_ptr<const Page>> pages;
 };
 

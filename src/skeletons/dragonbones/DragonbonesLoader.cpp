@@ -22,7 +22,7 @@ std::string DefaultAtlasPath(const std::string& skeletonPath) {
 /// Returns the folder of a file, with a slash at its end. Returns an empty string if the path has no folder.
 std::string FolderOf(std::string path) {
   // Some tools write the full path on the author's disk. The resource path is the part after "Resources/".
-  // Any other name that contains "Resources" is cut off in the same way.
+  // Other paths that contain "Resources" are shortened in the same way.
   const std::size_t resources = path.rfind("Resources");
   const bool isFullPath = resources != std::string::npos && resources > 0;
   if (isFullPath) path.erase(0, resources + std::string_view("Resources/").size());
@@ -143,10 +143,10 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
 }  // namespace
 
 std::shared_ptr<ParsedFiles> ParsedFileCache::GetFiles(const ResourceProvider& provider) {
-  const std::shared_ptr<const void> newOrigin = provider.GetOriginId();
-  const bool isSameOrigin = newOrigin && newOrigin == origin;
-  if (!files || !isSameOrigin) files = std::make_shared<ParsedFiles>();
-  origin = newOrigin;
+  const std::shared_ptr<const void> newSourceId = provider.GetSourceId();
+  const bool isSameSource = newSourceId && newSourceId == sourceId;
+  if (!files || !isSameSource) files = std::make_shared<ParsedFiles>();
+  sourceId = newSourceId;
   return files;
 }
 

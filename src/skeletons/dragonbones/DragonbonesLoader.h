@@ -29,7 +29,7 @@ class ParsedFileCache {
 
  private:
   std::shared_ptr<ParsedFiles> files;
-  std::shared_ptr<const void> origin;
+  std::shared_ptr<const void> sourceId;
 };
 
 /// Loads a skeleton file with its atlases and textures. The first key part is the path of the skeleton file,
@@ -42,8 +42,8 @@ class DragonbonesLoader : public LoadableResource<const DragonBonesData> {
   static KeyParts Key(const std::string& path, const std::vector<std::string>& atlasPaths);
   void Load(const KeyParts& keyParts, std::function<void()> onFinished) override;
 
-  /// Returns the path of the image of an atlas: a PNG file in the folder of the atlas. Only used if the
-  /// resource key doesn't list the atlases. Otherwise, `AtlasFile::imagePath` is the full path.
+  /// Returns the path of an atlas image: a PNG file in the folder of the atlas. Only used for an atlas that
+  /// isn't listed in the resource key. For the others, `AtlasFile::imagePath` is already the full path.
   static std::string ImagePath(const std::string& atlasPath, const std::string& imageName);
 
  private:

@@ -28,7 +28,7 @@ struct Frame {
 std::vector<Frame> ReadFrames(const Json& frames, float frameRate);
 
 /// Converts a frame to keys: one for each segment of its easing curve, or a single key if it has no curve.
-/// The values of the keys are relative: 0 stands for the value of this frame, 1 for that of the next one.
+/// The values of the keys are relative: 0 is the value of this frame, 1 that of the next one.
 std::vector<Key> MakeRelativeKeys(const Frame& frame);
 
 /// Creates the keys of an animated number that has the value `values[i]` at `frames[i]`.

@@ -21,7 +21,6 @@ Retargeter::Replacement Retargeter::FindReplacement(const Bone& bone, const Mode
   return {.newBone = parent.newBone, .toNewBone = parent.toNewBone * toParent};
 }
 
-// Attaches a copy of the attachment to the bones of the new skeleton.
 AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int slotBone) const {
   const auto shape = std::make_shared<Shape>(*attachment.shape);
   const bool isWeighted = !shape->influenceCounts.empty();

@@ -11,9 +11,9 @@ class Retargeter {
  public:
   Retargeter(const Model& from, const Model& to);
 
-  /// Returns a copy of the attachment that is attached to the bones of the new skeleton. The bones of a
-  /// weighted mesh are replaced by those with the same names. Any other attachment is attached to `slotBone`,
-  /// the bone of its new slot.
+  /// Copies an attachment, and attaches the copy to the bones of the new skeleton. The bones of a weighted
+  /// mesh are replaced by those with the same names. Any other attachment is attached to `slotBone`, the bone
+  /// of its new slot.
   AttachmentPtr Retarget(const Attachment& attachment, int slotBone) const;
 
  private:
@@ -23,7 +23,8 @@ class Retargeter {
     /// The transform from the old bone's space to that of the new one.
     Affine toNewBone;
   };
-  /// Finds the replacement of a bone. Those of its ancestors must already be in `replacements`.
+  /// Finds the bone of the new skeleton that replaces `bone`. `replacements` must already contain the
+  /// ancestors of `bone`.
   Replacement FindReplacement(const Bone& bone, const Model& to) const;
 
   /// The replacement for each bone of the old skeleton.

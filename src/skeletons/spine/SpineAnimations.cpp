@@ -58,10 +58,10 @@ class AnimationReader {
     return time;
   }
 
-  /// Reads the time and the easing curve of a key, but not its value. A key can animate several numbers, such
-  /// as x and y. Its "curve" then lists four numbers for each of them, one after another: time and value of
-  /// the first control point, and those of the second one. `component`: the index of the number whose curve
-  /// is read, for example 1 for y.
+  /// Reads the time and the easing curve of a key, but not its value. If a key animates several components,
+  /// such as x and y, its "curve" contains four numbers for each component: time 1, value 1, time 2 and value
+  /// 2 of the control points. `component`: the index of the component whose curve is read, for example 1 for
+  /// y.
   Key ReadKey(const Json& json, std::size_t component, const auto& toFinalValue) {
     constexpr std::size_t NumbersPerCurve = 4;
     Key key{.time = ReadTime(json)};
@@ -140,7 +140,7 @@ class AnimationReader {
   }
 
   /// Animates the red, green and blue components of a color, and alpha if `properties` includes it.
-  /// `firstComponent`: the component of red, see `ReadKey`.
+  /// `firstComponent`: the index of the red component, see `ReadKey`.
   void ReadColor(int slot, const Json& keys, const char* name, std::span<float SlotPose::*const> properties,
                  std::size_t firstComponent) {
     if (keys.empty()) return;
@@ -186,7 +186,7 @@ class AnimationReader {
     ReadFlag(constraint, &ConstraintPose::stretches, keys, "stretch", false);
   }
 
-  /// Reads the keys of a boolean. It changes at each key, without interpolation.
+  /// Reads the keys of a boolean property. Its value changes at each key, without interpolation.
   void ReadFlag(int constraint, float ConstraintPose::*property, const Json& keys, const char* name,
                 bool defaultValue) {
     if (keys.empty()) return;
@@ -264,7 +264,7 @@ class AnimationReader {
   /// offset, without the zeros at its start and end. "offset" is the number of zeros that are missing at the
   /// start.
   ///
-  /// Example: "offset" 3 and "vertices" [5, 2, 4] stand for the offsets (0, 0), (0, 5) and (2, 4).
+  /// Example: "offset" 3 and "vertices" [5, 2, 4] mean the offsets (0, 0), (0, 5) and (2, 4).
   static void ReadDeformOffsets(const Json& json, DeformChannel::DeformKey& key) {
     const auto omittedCount = static_cast<std::size_t>(std::clamp(Number(json, "offset"), 0.0F, 1e7F));
     std::vector<float> numbers = Numbers(json, "vertices");
@@ -285,7 +285,7 @@ class AnimationReader {
     for (const Json& json : keys) {
       DrawOrder& order = Append(animation.drawOrders, {.time = ReadTime(json)});
       const Json& offsets = List(json, "offsets");
-      // Without offsets, leave `order.slots` empty: it then stands for the order of the model.
+      // If there are no offsets, leave `order.slots` empty, which means the model's original draw order.
       if (offsets.empty()) continue;
       std::vector<std::pair<int, int>> moves;
       for (const Json& move : offsets)

@@ -35,7 +35,7 @@ Numbers ReadNumbers(std::string_view text) {
 /// A region as stored in the file: in pixels, with y pointing down.
 struct PackedRegion {
   std::string name;
-  /// The position on the page, and the size before the rotation.
+  /// Position of the image on the page, and its size before it was rotated by `degrees`.
   Vec2 position, size;
   /// The size of the original image, and the width of the margins that were trimmed at its left (x) and
   /// bottom (y).
@@ -81,8 +81,9 @@ struct PackedRegion {
   }
 };
 
-/// Reads an atlas file. It lists its pages, separated by empty lines: first the name of the image and its
-/// properties, then for each region a line with its name, followed by its properties ("key: value").
+/// Reads an atlas file. The file has a section for each page, separated by empty lines. A section begins with
+/// the name and the properties of the page's image. Then each region has a line with its name, followed by
+/// its properties ("key: value").
 class AtlasReader {
  public:
   Result<SpineAtlas> Read(std::string_view text) {

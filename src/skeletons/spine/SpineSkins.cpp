@@ -126,7 +126,8 @@ class SkinReader {
     const Vec2 size{Number(json, "width"), Number(json, "height")};
     const Vec2 position{Number(json, "x"), Number(json, "y")};
     const Vec2 scale{Number(json, "scaleX", 1), Number(json, "scaleY", 1)};
-    const Affine toBone = Affine::Placement(position, Number(json, "rotation") * RadiansPerDegree, scale);
+    const Affine toBone =
+        Affine::FromPositionRotationScale(position, Number(json, "rotation") * RadiansPerDegree, scale);
 
     // In image coordinates, with y pointing down.
     const auto [left, top] = region.upperLeft;

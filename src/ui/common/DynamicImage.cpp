@@ -25,7 +25,7 @@ TexturePtr DynamicImage::LoadTexture(Graphics& graphics, const std::string& path
 
 void DynamicImage::OnVisibilityChanged(bool shown) {
   const TexturePtr texture = shown ? LoadTexture(graphics, path) : nullptr;
-  SetTexture(texture ? texture : graphics.Black());
+  SetTexture(texture ? texture : graphics.BlackTexture());
 }
 
 bool DynamicImage::ReadAttributeIfKnown(const Ui::Attribute& attribute) {

@@ -8,7 +8,7 @@
 namespace Plotvane {
 namespace {
 
-/// Replaces all occurrences of `pattern` in the original text.
+/// Replaces all occurrences of `pattern`. Doesn't search the inserted text, which may contain it again.
 void ReplaceAll(std::string& text, const std::string& pattern, const std::string& replacement) {
   std::size_t position = text.find(pattern);
   while (position != std::string::npos) {

@@ -31,14 +31,14 @@ ModalUI::ModalUI(Ui::Element& host) : host(host) {
 ModalUI::OpenDialogPtr ModalUI::Push(Dialog dialog, OnAnswer onAnswer) {
   const auto openDialog =
       std::make_shared<const OpenDialog>(OpenDialog{std::move(dialog), std::move(onAnswer)});
-  if (!openDialogs.empty()) HideView(openDialogs.back());
+  if (!openDialogs.empty()) HideDialog(openDialogs.back());
   openDialogs.push_back(openDialog);
   host.SetActive(true);
-  ShowView(openDialog);
+  ShowDialog(openDialog);
   return openDialog;
 }
 
-Task<std::string> ModalUI::PushAndWait(Scheduler& scheduler, Dialog dialog) {
+Task<std::string> ModalUI::PushAndWaitForButton(Scheduler& scheduler, Dialog dialog) {
   const Promise<std::string> answer;
   Push(std::move(dialog), [answer](const std::string& button) { answer.Set(button); });
   return answer.Wait(scheduler);
@@ -56,8 +56,8 @@ void ModalUI::Close(const OpenDialogPtr& openDialog, const std::string& answer) 
   const bool wasTopmost = openDialogs.back() == closed;
   std::erase(openDialogs, closed);
   if (wasTopmost) {
-    HideView(closed);
-    if (!openDialogs.empty()) ShowView(openDialogs.back());
+    HideDialog(closed);
+    if (!openDialogs.empty()) ShowDialog(openDialogs.back());
     host.SetActive(!openDialogs.empty());
   }
   if (closed->onAnswer) closed->onAnswer(answer);
@@ -66,7 +66,7 @@ void ModalUI::Close(const OpenDialogPtr& openDialog, const std::string& answer) 
 // Closes all dialogs, beginning with the topmost one. Each reports an empty answer.
 void ModalUI::CloseAll() {
   if (openDialogs.empty()) return;
-  HideView(openDialogs.back());
+  HideDialog(openDialogs.back());
   host.SetActive(false);
   // Clear the stack before the callbacks run: they may open new dialogs, which must stay open.
   const std::vector<OpenDialogPtr> closed = std::exchange(openDialogs, {});
@@ -84,7 +84,7 @@ bool ModalUI::TryCloseTopmost() {
   return openDialogs.empty() || openDialogs.back() != topmost;
 }
 
-// Reports the button to the dialog, and closes the dialog unless it stays open after an answer.
+// Calls the dialog's `onButtonPressed`. Then closes the dialog, or only reports the answer if it stays open.
 void ModalUI::HandleButtonPress(const OpenDialogPtr& openDialog, const std::string& button) {
   if (!IsOpen(openDialog)) return;
   const Dialog& dialog = openDialog->dialog;
@@ -97,7 +97,7 @@ void ModalUI::HandleButtonPress(const OpenDialogPtr& openDialog, const std::stri
 }
 
 // Fills the dialog's view with its texts and buttons, and shows it.
-void ModalUI::ShowView(const OpenDialogPtr& openDialog) {
+void ModalUI::ShowDialog(const OpenDialogPtr& openDialog) {
   const Dialog& dialog = openDialog->dialog;
   Ui::Element* view = host.FindChild(dialog.view);
   if (!view) {
@@ -126,7 +126,7 @@ void ModalUI::ShowView(const OpenDialogPtr& openDialog) {
   view->SetActive(true);
 }
 
-void ModalUI::HideView(const OpenDialogPtr& openDialog) {
+void ModalUI::HideDialog(const OpenDialogPtr& openDialog) {
   const Dialog& dialog = openDialog->dialog;
   Ui::Element* view = host.FindChild(dialog.view);
   if (!view) return;

@@ -30,7 +30,7 @@ class ModalUI {
     std::vector<std::string> hiddenButtons;
     /// The button that the back key activates. If empty, the key does nothing.
     std::string backButton;
-    /// Called whenever the dialog is about to be shown, to set up the rest of the view.
+    /// Called whenever the dialog is about to be shown, to set up everything except its texts and buttons.
     std::function<void(Ui::Element& view)> prepareView;
     /// Called whenever the dialog has been hidden, to release what `prepareView` has stored in the view.
     std::function<void(Ui::Element& view)> onHidden;
@@ -65,8 +65,9 @@ class ModalUI {
 
   /// Shows a dialog on top of the others. The result identifies the dialog for `CloseModal`.
   OpenDialogPtr Push(Dialog dialog, OnAnswer onAnswer);
-  /// Like `Push`, but returns a task that waits for the player's answer.
-  Task<std::string> PushAndWait(Scheduler& scheduler, Dialog dialog);
+  /// Like `Push`, but returns a task that waits for the player's answer. Its result is the name of the
+  /// button, as in `OnAnswer`.
+  Task<std::string> PushAndWaitForButton(Scheduler& scheduler, Dialog dialog);
 
   /// Does nothing if the dialog has already been closed.
   void CloseModal(const OpenDialogPtr& openDialog) { Close(openDialog, ""); }
@@ -77,8 +78,8 @@ class ModalUI {
   bool TryCloseTopmost();
 
  private:
-  void ShowView(const OpenDialogPtr& openDialog);
-  void HideView(const OpenDialogPtr& openDialog);
+  void ShowDialog(const OpenDialogPtr& openDialog);
+  void HideDialog(const OpenDialogPtr& openDialog);
   void HandleButtonPress(const OpenDialogPtr& openDialog, const std::string& button);
   void Close(const OpenDialogPtr& openDialog, const std::string& answer);
   bool IsOpen(const OpenDialogPtr& openDialog) const;

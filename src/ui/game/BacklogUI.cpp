@@ -109,7 +109,8 @@ std::vector<std::u16string_view> FindLines(std::u16string_view text, int maxChar
 int FindBalancedWidth(std::u16string_view text, int maxWidth) {
   const std::size_t lineCount = FindLines(text, maxWidth).size();
   if (lineCount < 2) return maxWidth;
-  // Binary search. Start at 2/3 of the maximum: narrower lines could break long words.
+  // Binary search for the smallest width that doesn't need more lines. Start at 2/3 of the maximum: narrower
+  // lines could break long words.
   int tooNarrow = maxWidth * 2 / 3, wideEnough = maxWidth;
   while (wideEnough - tooNarrow > 1) {
     const int middle = (tooNarrow + wideEnough) / 2;
@@ -127,7 +128,7 @@ BacklogUI::BacklogUI(Ui::Element& root, std::string& layoutErrors) : root(root) 
   root.SetActive(false);
   root.onFrame = [this](float) {
     const bool hasWidthChanged = list->Area().width != lastListWidth;
-    if (hasWidthChanged) ShowText();
+    if (hasWidthChanged) RebuildList();
   };
 }
 
@@ -138,16 +139,16 @@ void BacklogUI::SetVisible(bool visible) {
   if (!visible && wasVisible && onHidden) onHidden();
 }
 
-void BacklogUI::UpdateContent(const std::string& newText, const std::set<std::string>& newSpeakers) {
-  text = StripStyleTags(newText);
+void BacklogUI::UpdateContent(const std::string& backlog, const std::set<std::string>& speakerNames) {
+  text = StripStyleTags(backlog);
   speakers.clear();
-  for (const std::string& speaker : newSpeakers) speakers.insert(StripStyleTags(speaker));
+  for (const std::string& name : speakerNames) speakers.insert(StripStyleTags(name));
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
-  ShowText();
+  RebuildList();
 }
 
 // Wraps the text for the current width of the list, chooses the font size, and scrolls to the end.
-void BacklogUI::ShowText() {
+void BacklogUI::RebuildList() {
   lastListWidth = list->Area().width;
   // Measure texts with the label of the row template, which has the same font as the rows.
   auto* const measuringLabel = list->Template()->Find<Ui::Text>("lineText");
@@ -209,7 +210,7 @@ std::vector<std::string> BacklogUI::WrapParagraph(const std::string& paragraph,
 
 void BacklogUI::AddTextRow(Row row) {
   rows.push_back(std::move(row));
-  rows.emplace_back();  // A text is twice as high as a row.
+  rows.emplace_back();  // The text is twice as high as its row.
 }
 
 std::string BacklogUI::FindSpeaker(const std::string& paragraph) const {

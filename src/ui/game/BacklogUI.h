@@ -23,7 +23,7 @@ class BacklogUI {
   bool IsVisible() const { return root.IsActive(); }
   /// Replaces the text and scrolls to its end. A paragraph that begins with a speaker, as in "Marta: Good
   /// morning", gets the speaker's name as its heading.
-  void UpdateContent(const std::string& newText, const std::set<std::string>& newSpeakers);
+  void UpdateContent(const std::string& backlog, const std::set<std::string>& speakerNames);
 
   std::function<void()> onHidden;
 
@@ -34,13 +34,13 @@ class BacklogUI {
   static std::vector<std::string> WrapLines(std::string_view text, int maxCharsPerLine);
 
  private:
-  /// A row of the list. Texts are twice as high as a row, so an empty row follows each text.
+  /// A row of the list. Each line of text takes up two rows: its own and an empty one below.
   struct Row {
     std::string text;
     bool isSpeaker = false;
   };
 
-  void ShowText();
+  void RebuildList();
   void ShowRow(Ui::Element& element, const Row& row) const;
   void ScrollToEnd();
 

@@ -25,12 +25,12 @@ class ClickablesUI {
   /// Whether the input delay of all clickable objects is over, so that the player has had time to see them.
   bool IsInputDelayOver() const;
   /// Returns the area of the object that was activated by keyboard since the last call, if any.
-  std::optional<Rect> ConsumeKeyboardActivation() { return std::exchange(activatedArea, {}); }
+  std::optional<Rect> ConsumeKeyboardActivatedArea() { return std::exchange(activatedArea, {}); }
 
  private:
   class HitArea;
 
-  std::size_t CountUnchangedObjects(const std::vector<Clickable>& clickables) const;
+  std::size_t CountUnchangedClickables(const std::vector<Clickable>& newClickables) const;
 
   Ui::Element& root;
   std::optional<Rect> activatedArea;

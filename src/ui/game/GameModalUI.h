@@ -14,9 +14,10 @@ class GameModalUI : public ModalUI {
   using ModalUI::ModalUI;
   using Action = std::function<void()>;
 
-  /// Japanese texts are wrapped at a fixed number of characters.
+  /// Shows a message. Calls `onClose` when the player closes it, but not when `CloseAll` does. Japanese texts
+  /// are wrapped at a fixed number of characters.
   void ShowMessage(const std::string& title, const std::string& text, Action onClose);
-  /// The back key answers "no".
+  /// Asks a question that the player answers with "yes" or "no". The back key answers "no".
   void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo);
 
   // Menus that stay open until `CloseAll` is called: the back key doesn't close them. Buttons whose action is

@@ -11,8 +11,8 @@
 
 namespace Plotvane {
 
-/// The text box of the story. Types texts character by character, and shows the speaker and the icons for
-/// auto mode and "tap to continue".
+/// The text box of the story. Lets texts appear letter by letter ("typing"), and shows the speaker and the
+/// icons for auto mode and "tap to continue".
 class GameTextUI {
  public:
   /// If the layout lacks a required element, appends an error message to `layoutErrors`.
@@ -20,19 +20,20 @@ class GameTextUI {
 
   /// An empty name hides the speaker's box.
   void SetSpeaker(const std::string& name);
-  /// Starts typing a text.
+  /// Sets a text, which then appears letter by letter.
   void SetText(const std::string& text);
-  /// Shows the whole text. Returns whether it was still being typed.
+  /// Shows the whole text at once. Returns false if it was already complete.
   bool CompleteTyping();
   bool IsTyping() const { return typing.has_value(); }
 
   void SetVisible(bool visible);
   bool IsVisible() const { return root.IsActive(); }
   /// Shifts the box to the right, relative to its position in the layout.
-  void SetOffsetX(float x) { root.transform.offset.x = x; }
+  void SetOffsetX(float canvasUnits) { root.transform.offset.x = canvasUnits; }
   /// Sets the opacity of the backgrounds behind the text and the speaker, from 0 to 1.
   void SetBackgroundAlpha(float alpha);
   void SetAutoIcon(bool isAutoModeOn);
+  /// Shows or hides the icon for "tap to continue".
   void SetReadyIcon(bool visible);
   /// Shows or hides the buttons above the text.
   void SetButtonsVisible(bool visible);
@@ -53,7 +54,7 @@ class GameTextUI {
   std::function<void()> onScrollableTextTap;
 
  private:
-  void AnimateReadyIcon(float seconds);
+  void UpdateReadyIconAnimation(float seconds);
   void UpdateTyping(float seconds);
   std::string WrapMessage();
   void RewrapMessage();
@@ -80,9 +81,9 @@ class GameTextUI {
   int japaneseCharsPerLine = 0;
   /// Width of the text box when the last Japanese text was wrapped.
   float lastLineWidth = 0;
-  /// The text that is being typed. No value once all of it is visible.
+  /// The text that is appearing letter by letter. No value once all of it is visible.
   std::optional<RichText> typing;
-  /// Seconds since typing started.
+  /// Seconds since the text started to appear letter by letter.
   float typingTime = 0;
   /// Seconds since the icon for "tap to continue" appeared.
   float readyIconTime = 0;

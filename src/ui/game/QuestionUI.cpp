@@ -56,7 +56,7 @@ void QuestionUI::AddChoice(const std::string& text, int price, std::function<voi
   if (isPremium) {
     option.Find<Ui::Text>("priceText")->SetText(std::to_string(price));
     option.Find<Ui::Text>("payText")->SetText(std::to_string(price));
-    option.Find<Ui::Button>("answer")->onClick = [this, &option] { ShowOrHidePriceButton(option); };
+    option.Find<Ui::Button>("answer")->onClick = [this, &option] { TogglePriceButton(option); };
     option.Find<Ui::Button>("pay")->onClick = std::move(onSelect);
   } else {
     option.FindByType<Ui::Button>()->onClick = std::move(onSelect);
@@ -64,9 +64,9 @@ void QuestionUI::AddChoice(const std::string& text, int price, std::function<voi
   option.SetActive(true);
 }
 
-void QuestionUI::ShowOrHidePriceButton(Ui::Element& option) {
+void QuestionUI::TogglePriceButton(Ui::Element& option) {
   const bool wasOpen = openOption.lock().get() == &option;
-  TryHidePriceButton();
+  HidePriceButtonIfVisible();
   if (!wasOpen) ShowPriceButton(option);
 }
 
@@ -87,7 +87,7 @@ void QuestionUI::ScrollToShow(const Ui::Element& option) {
   if (hiddenHeight > 0) scrollView->ScrollTo(scrollView->Offset() + hiddenHeight);
 }
 
-bool QuestionUI::TryHidePriceButton() {
+bool QuestionUI::HidePriceButtonIfVisible() {
   const auto option = openOption.lock();
   openOption.reset();
   if (!option) return false;
@@ -106,10 +106,10 @@ void QuestionUI::HandlePress(Vec2 position) {
 // Hides the price button of an option after a press elsewhere, as soon as the pointer is released.
 void QuestionUI::HidePriceButtonAfterTapElsewhere() {
   if (closingOption.expired() || root.GetCanvas()->IsPointerDown()) return;
-  // The same tap may already have shown the price of another option.
+  // If the same tap has already shown the price button of another option, don't hide that one.
   const bool isStillOpen = closingOption.lock() == openOption.lock();
   closingOption.reset();
-  if (isStillOpen) TryHidePriceButton();
+  if (isStillOpen) HidePriceButtonIfVisible();
 }
 
 void QuestionUI::Clear() {

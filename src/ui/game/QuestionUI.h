@@ -25,7 +25,7 @@ class QuestionUI {
   void SetVisible(bool visible) { root.SetActive(visible); }
 
   /// Hides the price button. Returns false if none is visible.
-  bool TryHidePriceButton();
+  bool HidePriceButtonIfVisible();
   /// Call this for every press on the canvas. A press outside of the option whose price button is visible
   /// hides that button. `position` is in canvas units.
   void HandlePress(Vec2 position);
@@ -34,7 +34,7 @@ class QuestionUI {
   bool japaneseMode = false;
 
  private:
-  void ShowOrHidePriceButton(Ui::Element& option);
+  void TogglePriceButton(Ui::Element& option);
   void ShowPriceButton(Ui::Element& option);
   void ScrollToShow(const Ui::Element& option);
   void HidePriceButtonAfterTapElsewhere();

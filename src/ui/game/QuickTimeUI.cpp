@@ -63,15 +63,15 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
     const float litStrokes = remaining * StrokeCount;
     for (int i = 0; i < StrokeCount; ++i) {
       const float angle = -2 * std::numbers::pi_v<float> * (static_cast<float>(i) + 0.5f) / StrokeCount;
-      const auto strokeTransform =
-          painter.ScopedTransform(Affine::Placement(Area().Center(), angle, {1, 1}), /*opacity=*/1);
+      const auto strokeTransform = painter.ScopedTransform(
+          Affine::FromPositionRotationScale(Area().Center(), angle, {1, 1}), /*opacity=*/1);
       // The first strokes are dimmed first. The brightness is 1 while a stroke is lit, 0 once it is dimmed,
       // and in between for the one that is fading.
       const auto laterStrokes = static_cast<float>(StrokeCount - 1 - i);
       const float brightness = std::clamp(litStrokes - laterStrokes, 0.0f, 1.0f);
       Color color = background.border;
       color.a *= DimmedOpacity + (1 - DimmedOpacity) * brightness;
-      painter.DrawBox({-StrokeWidth / 2, radius - Inset - StrokeLength, StrokeWidth, StrokeLength}, color,
+      painter.FillBox({-StrokeWidth / 2, radius - Inset - StrokeLength, StrokeWidth, StrokeLength}, color,
                       StrokeWidth / 2);
     }
   }
@@ -124,7 +124,7 @@ void QuickTimeUI::Show(const QuickTimeGame& game, float downwardOffset) {
 void QuickTimeUI::PrepareNewGame() {
   shownPressCount = 0;
   shownOutcomeCount = 0;
-  // `ShowRhythmGame` needs the width of the track.
+  // Update the layout now, because `ShowRhythmGame` needs the width of the track.
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
 }
 
@@ -140,15 +140,16 @@ void QuickTimeUI::ShowCountGame(const CountGame& game) {
 }
 
 void QuickTimeUI::ShowRhythmGame(const RhythmGame& game) {
-  ShowTrackAndMark(game);
+  ShowTrack(game);
   ShowPicturesOnTrack(game);
   FlashOnNewOutcome(game);
   const auto passed =
-      std::ranges::count(game.pictures, RhythmGame::Outcome::Passed, &RhythmGame::Picture::outcome);
+      std::ranges::count(game.pictures, RhythmGame::Outcome::Hit, &RhythmGame::Picture::outcome);
   passedCountText->SetText(std::to_string(passed) + " / " + std::to_string(game.pictures.size()));
 }
 
-void QuickTimeUI::ShowTrackAndMark(const RhythmGame& game) {
+// Shows the track, and the mark at which the player has to hit the pictures.
+void QuickTimeUI::ShowTrack(const RhythmGame& game) {
   track->SetTexture(game.background);
   track->SetHeight(Ui::Length::Units(track->Area().width * game.height / game.width));
   mark->SetTexture(game.mark);
@@ -157,7 +158,7 @@ void QuickTimeUI::ShowTrackAndMark(const RhythmGame& game) {
   markFlash->background.radius = markFlash->Area().height / 2;
 }
 
-// Pictures move along the track. The player has to press when one is at the mark.
+// Shows the pictures that move along the track. The player has to press when one is at the mark.
 void QuickTimeUI::ShowPicturesOnTrack(const RhythmGame& game) {
   const auto& views = pictureList->Children();
   while (views.size() < game.pictures.size()) pictureList->Add(std::make_shared<Ui::ImageView>());
@@ -172,9 +173,9 @@ void QuickTimeUI::ShowPicturesOnTrack(const RhythmGame& game) {
   }
 }
 
-// Flashes the mark if a picture has passed or failed since the last call.
+// Flashes the mark if the player has hit or missed a picture since the last call.
 void QuickTimeUI::FlashOnNewOutcome(const RhythmGame& game) {
-  // Pictures pass or fail in order, so all pictures before the first pending one have an outcome.
+  // Pictures are hit or missed in order, so all pictures before the first pending one have an outcome.
   const auto firstPending =
       std::ranges::find(game.pictures, RhythmGame::Outcome::Pending, &RhythmGame::Picture::outcome);
   const auto outcomeCount = static_cast<std::size_t>(firstPending - game.pictures.begin());

@@ -24,7 +24,7 @@ class QuickTimeUI {
   void PrepareNewGame();
   void ShowCountGame(const CountGame& game);
   void ShowRhythmGame(const RhythmGame& game);
-  void ShowTrackAndMark(const RhythmGame& game);
+  void ShowTrack(const RhythmGame& game);
   void ShowPicturesOnTrack(const RhythmGame& game);
   void FlashOnNewOutcome(const RhythmGame& game);
 
@@ -51,7 +51,7 @@ class QuickTimeUI {
   Ui::Element* markFlash = nullptr;
   Ui::Element* pictureList = nullptr;
   Ui::Text* passedCountText = nullptr;
-  /// Number of pictures that had passed or failed at the last update.
+  /// Number of pictures that the player had hit or missed at the last update.
   std::size_t shownOutcomeCount = 0;
 };
 

@@ -120,25 +120,25 @@ std::unique_ptr<MenuModalUI> MenuModalUI::Create(Ui::Canvas& canvas, Ui::Element
 }
 
 Task<bool> MenuModalUI::AskForConfirmation(Dialog dialog) {
-  const std::string answer = co_await PushAndWait(scheduler, std::move(dialog));
+  const std::string answer = co_await PushAndWaitForButton(scheduler, std::move(dialog));
   co_return answer == "ok";
 }
 
 Task<> MenuModalUI::ShowMessage(std::string caption, std::string message) {
   Dialog dialog = MakeMessage(std::move(caption), std::move(message));
-  co_await PushAndWait(scheduler, std::move(dialog));
+  co_await PushAndWaitForButton(scheduler, std::move(dialog));
 }
 
 Task<bool> MenuModalUI::ShowConfirm(std::string caption, std::string message) {
   Dialog dialog = MakeConfirmation(std::move(caption), std::move(message));
-  const std::string answer = co_await PushAndWait(scheduler, std::move(dialog));
+  const std::string answer = co_await PushAndWaitForButton(scheduler, std::move(dialog));
   co_return answer == "confirm";
 }
 
 Task<bool> MenuModalUI::ShowConfirmWithWarning(std::string caption, std::string message) {
   Dialog dialog = MakeConfirmation(std::move(caption), std::move(message));
   dialog.view = "ModalWarning";
-  const std::string answer = co_await PushAndWait(scheduler, std::move(dialog));
+  const std::string answer = co_await PushAndWaitForButton(scheduler, std::move(dialog));
   co_return answer == "confirm";
 }
 
@@ -179,7 +179,7 @@ Task<> MenuModalUI::ShowPrize(std::string caption, std::string message) {
                 .texts = {{"caption", std::move(caption)}, {"message", std::move(message)}},
                 .buttons = {"ok"},
                 .backButton = "ok"};
-  co_await PushAndWait(scheduler, std::move(dialog));
+  co_await PushAndWaitForButton(scheduler, std::move(dialog));
 }
 
 Task<> MenuModalUI::ShowLoginBonus(int rubies) {

@@ -123,9 +123,9 @@ void MenuUI::Open(Screen screen, bool hasBackButton, bool closable) {
   Ui::Element& screenElement = GetScreenElement(screen);
   SetNavigationButtons(screenElement, hasBackButton, closable);
   screens->SetActive(true);
-  // Hide the offers: in landscape, the screen would cover them only partly.
+  // Hide the offers: in landscape, the menu screen would cover them only partly.
   offers->SetActive(false);
-  // The player can always close the menu, except while no story is loaded.
+  // `closable` is only false while no story is loaded, to which the player could return.
   const bool isStoryLoaded = closable;
   // The backdrop hides the empty scene.
   backdrop->SetActive(!isStoryLoaded);

@@ -49,8 +49,8 @@ class MenuUI {
   /// count as an open menu.
   void ShowSeasonSelection(bool closable);
   void CloseMenu(bool byPlayer);
-  /// Whether a menu is open. Also true after `CloseMenu` if the closed screen had a "back" button. The back
-  /// key then opens the main menu.
+  /// Whether a menu is open. Remains true after `CloseMenu` if the closed screen had a "back" button, because
+  /// the back key still opens the main menu.
   bool IsMenuOpen() const;
 
   void SetVisible(bool visible) { root->SetActive(visible); }
@@ -60,7 +60,7 @@ class MenuUI {
 
   void SetRubyHeaderVisible(bool visible);
   void SetTicketHeaderVisible(bool visible);
-  bool IsHeaderVisibleOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
+  bool ShowsBalancesOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
 
   std::function<void()> onMenuOpened;
   /// Called by `CloseMenu` if a menu was open.

@@ -35,8 +35,8 @@ void SeasonSelectionUI::SetSeasons(const std::vector<Season>& seasons) {
   SelectSeason(selectedId);
 }
 
-void SeasonSelectionUI::SelectSeason(std::optional<std::string> id) {
-  selectedId = std::move(id);
+void SeasonSelectionUI::SelectSeason(std::optional<std::string> seasonId) {
+  selectedId = std::move(seasonId);
   for (const Tile& tile : tiles) tile.element->Find("selection")->SetActive(tile.seasonId == selectedId);
 }
 

@@ -26,8 +26,9 @@ class SeasonSelectionUI {
   SeasonSelectionUI(Ui::Element& screen, std::string& layoutErrors);
 
   void SetSeasons(const std::vector<Season>& seasons);
-  /// Sets the season to highlight. It stays the same when the list is replaced or a season is tapped.
-  void SelectSeason(std::optional<std::string> id);
+  /// Sets the season to highlight, or none without an ID. It stays the same when the list is replaced or a
+  /// season is tapped.
+  void SelectSeason(std::optional<std::string> seasonId);
   void ScrollToTop() { scroll->ScrollTo(0); }
 
  private:

@@ -8,8 +8,8 @@
 namespace Plotvane {
 namespace {
 
-/// How long the confirmation after copying the user ID is visible. It fades out during the last second.
-constexpr float CopyConfirmationSeconds = 1.5f;
+/// How long the message is visible that the user ID has been copied. It fades out during the last second.
+constexpr float CopiedMessageSeconds = 1.5f;
 
 }  // namespace
 
@@ -31,12 +31,12 @@ SettingsUI::SettingsUI(Ui::Element& screen, std::string& layoutErrors) {
                       .Bind("userId", userIdText)
                       .Bind("nickname", nicknameText)
                       .Bind("languageName", languageText)
-                      .Bind("copied", copyConfirmation)
+                      .Bind("copied", copiedMessage)
                       .Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
   copyUserIdButton->onClick = [this] { CopyUserId(); };
-  copyConfirmation->onFrame = [this](float seconds) { UpdateCopyConfirmation(seconds); };
-  copyConfirmation->SetActive(false);
+  copiedMessage->onFrame = [this](float seconds) { UpdateCopiedMessage(seconds); };
+  copiedMessage->SetActive(false);
 }
 
 void SettingsUI::ShowSections(bool hasGameSettings, bool hasUserSettings) {
@@ -68,16 +68,16 @@ void SettingsUI::SetUserId(const std::string& id) {
 void SettingsUI::CopyUserId() {
   const Ui::Canvas* canvas = copyUserIdButton->GetCanvas();
   if (canvas && canvas->copyText) canvas->copyText(userId);
-  copyConfirmationSecondsLeft = CopyConfirmationSeconds;
-  copyConfirmation->transform.opacity = 1;
-  copyConfirmation->SetActive(true);
+  copiedMessageSecondsLeft = CopiedMessageSeconds;
+  copiedMessage->transform.opacity = 1;
+  copiedMessage->SetActive(true);
 }
 
-// Lets the confirmation fade out during its last second, and then hides it.
-void SettingsUI::UpdateCopyConfirmation(float elapsedSeconds) {
-  copyConfirmationSecondsLeft -= elapsedSeconds;
-  copyConfirmation->transform.opacity = std::clamp(copyConfirmationSecondsLeft, 0.0f, 1.0f);
-  if (copyConfirmationSecondsLeft <= 0) copyConfirmation->SetActive(false);
+// Lets the message fade out during its last second, and then hides it.
+void SettingsUI::UpdateCopiedMessage(float seconds) {
+  copiedMessageSecondsLeft -= seconds;
+  copiedMessage->transform.opacity = std::clamp(copiedMessageSecondsLeft, 0.0f, 1.0f);
+  if (copiedMessageSecondsLeft <= 0) copiedMessage->SetActive(false);
 }
 
 }  // namespace Plotvane

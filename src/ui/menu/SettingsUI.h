@@ -26,7 +26,7 @@ class SettingsUI {
 
   /// The player can copy the ID by tapping it.
   void SetUserId(const std::string& id);
-  /// Copies the ID to the clipboard and shows a short confirmation.
+  /// Copies the ID to the clipboard and shows a message about it for a moment.
   void CopyUserId();
   void SetNickname(const std::string& name) { nicknameText->SetText(name); }
   void SetLanguage(const std::string& displayedName) { languageText->SetText(displayedName); }
@@ -36,18 +36,18 @@ class SettingsUI {
   }
 
  private:
-  void UpdateCopyConfirmation(float elapsedSeconds);
+  void UpdateCopiedMessage(float seconds);
 
   Ui::Element *gameSection = nullptr, *userSection = nullptr;
   Ui::Element *gameTitle = nullptr, *userTitle = nullptr, *generalTitle = nullptr;
-  Ui::Element* copyConfirmation = nullptr;
+  Ui::Element* copiedMessage = nullptr;
   /// In the order of `SliderID`.
   Ui::Slider* sliders[3] = {};
   Ui::Toggle* textAnimationToggle = nullptr;
   Ui::Button *changeNameButton = nullptr, *languageButton = nullptr, *copyUserIdButton = nullptr;
   Ui::Text *userIdText = nullptr, *nicknameText = nullptr, *languageText = nullptr;
   std::string userId;
-  float copyConfirmationSecondsLeft = 0;
+  float copiedMessageSecondsLeft = 0;
 };
 
 }  // namespace Plotvane

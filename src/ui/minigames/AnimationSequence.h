@@ -17,11 +17,11 @@ class AnimationSequence {
   void AddAnimation(float seconds, Easing easing, CommandTimeline::LerpCallback apply) {
     timeline.AddLerp(/*id=*/"", timeline.GetEndSeconds(), seconds, easing, std::move(apply));
   }
-  void AddCall(std::function<void()> action) { AddDelayedCall(0, std::move(action)); }
-  /// Waits for `seconds` before the call.
-  void AddDelayedCall(float seconds, std::function<void()> action) {
+  void AddCallback(std::function<void()> callback) { AddDelayedCallback(0, std::move(callback)); }
+  /// Calls `callback` when the given time has passed after the previous step.
+  void AddDelayedCallback(float seconds, std::function<void()> callback) {
     timeline.AddEvent(/*id=*/"", timeline.GetEndSeconds() + seconds,
-                      [action = std::move(action)](float /*secondsLate*/) { action(); });
+                      [callback = std::move(callback)](float /*secondsLate*/) { callback(); });
   }
 
  private:

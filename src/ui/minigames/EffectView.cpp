@@ -53,7 +53,7 @@ void EffectView::Paint(Ui::ElementPainter& painter) const {
     const ParticleQuad quad(particle);
     const Vec2 center = Area().Center() + quad.center;
     const auto transformScope =
-        painter.ScopedTransform(Affine::Placement(center, quad.angle, {1, 1}), /*opacity=*/1);
+        painter.ScopedTransform(Affine::FromPositionRotationScale(center, quad.angle, {1, 1}), /*opacity=*/1);
     const Rect area{-quad.halfSize.x, -quad.halfSize.y, 2 * quad.halfSize.x, 2 * quad.halfSize.y};
     // Convert `quad.atlasArea` from texels to texture coordinates.
     const Rect crop{quad.atlasArea.x / textureWidth, quad.atlasArea.y / textureHeight,

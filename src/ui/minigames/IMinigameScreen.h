@@ -35,7 +35,7 @@ class IMinigameScreen {
   /// Handles the back key: closes the game, unless an animation is running.
   virtual void Back() = 0;
   /// Sets whether the player can start a round now.
-  virtual void SetAvailable(bool available) = 0;
+  virtual void SetAvailable(bool canStartRound) = 0;
   /// Sets the player's balance, which the game displays.
   virtual void SetPoints(int balance) = 0;
 };

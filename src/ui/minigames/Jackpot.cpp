@@ -163,9 +163,9 @@ void Jackpot::StartGame(Host newHost) {
   AnimationSequence sequence(timeline);
   sequence.AddAnimation(FadeSeconds, Easing::Linear,
                         [this](float progress) { fade->transform.opacity = 1 - progress; });
-  sequence.AddCall([this] { fade->SetActive(false); });
+  sequence.AddCallback([this] { fade->SetActive(false); });
 
-  sounds.StartUnlessMuted();
+  sounds.StartMusicUnlessMuted();
   UpdateMuteButtons();
 }
 
@@ -176,15 +176,15 @@ void Jackpot::Back() {
   AnimationSequence sequence(timeline);
   sequence.AddAnimation(FadeSeconds, Easing::Linear,
                         [this](float progress) { fade->transform.opacity = progress; });
-  sequence.AddCall([this] {
+  sequence.AddCallback([this] {
     root->SetActive(false);
     sounds.StopAll();
     if (host.onExit) host.onExit();
   });
 }
 
-void Jackpot::SetAvailable(bool available) {
-  isAvailable = available;
+void Jackpot::SetAvailable(bool canStartRound) {
+  isAvailable = canStartRound;
   availableText->SetActive(isAvailable);
   unavailableText->SetActive(!isAvailable);
 }
@@ -214,7 +214,7 @@ void Jackpot::Tick(float seconds) {
   for (const auto& reel : reels) reel->Tick(seconds);
 }
 
-// --- A round
+// --- Phases of a round
 
 void Jackpot::SetPhase(Phase next) {
   phase = next;

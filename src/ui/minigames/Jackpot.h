@@ -54,10 +54,10 @@ class Jackpot : public IMinigameScreen {
 
   static constexpr const char* GameName = "slot";
   std::string Name() const override { return GameName; }
-  /// Continues the round that was running when the game was closed.
+  /// Opens the game. If it was closed during a round, that round continues.
   void StartGame(Host host) override;
   void Back() override;
-  void SetAvailable(bool available) override;
+  void SetAvailable(bool canStartRound) override;
   void SetPoints(int balance) override;
 
  private:
@@ -78,7 +78,7 @@ class Jackpot : public IMinigameScreen {
   void UpdateMuteButtons();
   void Tick(float seconds);
 
-  // Functions for the steps of a round.
+  // Functions for the phases of a round.
 
   void SetPhase(Phase next);
   void AdvancePhase();
@@ -113,8 +113,6 @@ class Jackpot : public IMinigameScreen {
   Random& random;
   JackpotSounds sounds;
 
-  // Elements of the layout.
-
   std::shared_ptr<Ui::Element> root;
   Ui::Element *exitButton = nullptr, *availableText = nullptr, *unavailableText = nullptr,
               *loseText = nullptr, *lever = nullptr;
@@ -124,10 +122,10 @@ class Jackpot : public IMinigameScreen {
   Ui::ImageView *background = nullptr, *prize = nullptr, *chestClosed = nullptr, *chestOpened = nullptr;
   Ui::Element *muteButton = nullptr, *unmuteButton = nullptr;
   Ui::ImageView *muteIcon = nullptr, *unmuteIcon = nullptr;
-  /// Color of both icons in the layout.
+  /// Original color of both icons, which are dimmed while the win animation is shown.
   Color muteIconColor;
   std::array<Ui::ImageView*, GlowCount> glows{};
-  /// Colors of the glows in the layout.
+  /// Original colors of the glows, which fade in during the win animation.
   std::array<Color, GlowCount> glowColors;
   /// Two sets of lamps that light up in turn.
   std::array<Ui::Element*, 2> lamps{};

@@ -119,7 +119,7 @@ void Jackpot::PlayWinAnimation() {
   AddClosedChestAnimation(sequence);
   AddOpenChestAnimation(sequence);
   AddPointCounterAnimation(sequence);
-  sequence.AddCall([this] {
+  sequence.AddCallback([this] {
     sounds.PlaySFX("win003");
     stars->SetActive(true);
     stars->Start();
@@ -127,7 +127,7 @@ void Jackpot::PlayWinAnimation() {
 }
 
 void Jackpot::AddGlowAnimation(AnimationSequence& sequence) {
-  sequence.AddCall([this] {
+  sequence.AddCallback([this] {
     sounds.PlaySFX("charge001");
     ShowWinScene();
   });
@@ -139,7 +139,7 @@ void Jackpot::AddGlowAnimation(AnimationSequence& sequence) {
 
 // The closed chest appears, pulses and is then squeezed.
 void Jackpot::AddClosedChestAnimation(AnimationSequence& sequence) {
-  sequence.AddCall([this] {
+  sequence.AddCallback([this] {
     sounds.PlaySFX("win001");
     prize->SetActive(false);
     chestClosed->SetActive(true);
@@ -148,8 +148,8 @@ void Jackpot::AddClosedChestAnimation(AnimationSequence& sequence) {
                         [this](float progress) { ScaleHeight(*chestClosed, progress); });
 
   // The chest pulses while the coins are shown.
-  sequence.AddCall([this] { coins->Start(); });
-  sequence.AddDelayedCall(1, [this] { sounds.PlaySFX("coins001"); });
+  sequence.AddCallback([this] { coins->Start(); });
+  sequence.AddDelayedCallback(1, [this] { sounds.PlaySFX("coins001"); });
   constexpr float PulseCount = 16;
   sequence.AddAnimation(4, Easing::Linear, [this](float progress) {
     ScaleHeight(*chestClosed, PulseScale(PulseCount * progress));
@@ -161,7 +161,7 @@ void Jackpot::AddClosedChestAnimation(AnimationSequence& sequence) {
 }
 
 void Jackpot::AddOpenChestAnimation(AnimationSequence& sequence) {
-  sequence.AddCall([this] {
+  sequence.AddCallback([this] {
     sounds.PlaySFX("chest001");
     chestClosed->SetActive(false);
     chestOpened->SetActive(true);
@@ -175,7 +175,7 @@ void Jackpot::AddOpenChestAnimation(AnimationSequence& sequence) {
 // Counts up from 0 to the number of points that the player has won.
 void Jackpot::AddPointCounterAnimation(AnimationSequence& sequence) {
   // The text pulses once per point.
-  sequence.AddCall([this] { sounds.PlaySFX("coins001"); });
+  sequence.AddCallback([this] { sounds.PlaySFX("coins001"); });
   sequence.AddAnimation(1.3f, Easing::Linear, [this](float progress) {
     const float points = static_cast<float>(currentResult.points) * progress;
     winPoints->SetText(std::to_string(std::lrint(points)) + " pts");
@@ -185,14 +185,14 @@ void Jackpot::AddPointCounterAnimation(AnimationSequence& sequence) {
   // The final number is stretched to 1.5 times its height, and then returns to its normal height.
   sequence.AddAnimation(1, Easing::ExpoIn,
                         [this](float progress) { winPoints->transform.scale.y = 1 + 0.5f * progress; });
-  sequence.AddCall([this] { sounds.PlaySFX("click002"); });
+  sequence.AddCallback([this] { sounds.PlaySFX("click002"); });
   sequence.AddAnimation(1, Easing::ExpoOut,
                         [this](float progress) { winPoints->transform.scale.y = 1.5f - 0.5f * progress; });
 }
 
 void Jackpot::PlayLossAnimation() {
   AnimationSequence sequence(timeline);
-  sequence.AddCall([this] { loseText->SetActive(true); });
+  sequence.AddCallback([this] { loseText->SetActive(true); });
   // The text turns about its vertical axis until it faces the player.
   sequence.AddAnimation(3, Easing::BackOut, [this](float progress) {
     loseText->transform.scale.x = std::cos(Pi / 2 * (1 - progress));

@@ -45,7 +45,7 @@ void JackpotSounds::LoadEffects() {
   }
 }
 
-void JackpotSounds::StartUnlessMuted() {
+void JackpotSounds::StartMusicUnlessMuted() {
   if (!musicSource.Clip()) LoadMusic();
   if (effects.empty()) LoadEffects();
   const bool isMuted = settings.GetInt(MuteSetting) == 1;

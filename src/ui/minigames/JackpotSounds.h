@@ -15,7 +15,7 @@ class JackpotSounds {
       : settings(settings), musicSource(mixer), effectSource(mixer) {}
 
   /// Loads the sounds on the first call. Starts the music unless the player has muted the jackpot.
-  void StartUnlessMuted();
+  void StartMusicUnlessMuted();
   void StopAll();
 
   /// Starts the music or stops all sounds, and stores the player's choice in the settings.

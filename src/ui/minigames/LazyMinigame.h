@@ -26,11 +26,11 @@ class LazyMinigame : public IMinigameScreen {
   void Back() override {
     if (game) game->Back();
   }
-  void SetAvailable(bool available) override {
-    isAvailable = available;
-    if (game) game->SetAvailable(available);
+  void SetAvailable(bool canStartRound) override {
+    isAvailable = canStartRound;
+    if (game) game->SetAvailable(canStartRound);
   }
-  // The balance isn't stored for later: `Minigames` sets it again after each start.
+  // Before the first start, the balance can be ignored: `Minigames` sets it again after each start.
   void SetPoints(int balance) override {
     if (game) game->SetPoints(balance);
   }

@@ -36,8 +36,8 @@ bool Minigames::Back() {
   return true;
 }
 
-void Minigames::SetAvailable(bool available) {
-  for (const auto& [name, game] : games) game->SetAvailable(available);
+void Minigames::SetAvailable(bool canStartRound) {
+  for (const auto& [name, game] : games) game->SetAvailable(canStartRound);
 }
 
 void Minigames::SetPoints(int balance) {

@@ -24,7 +24,7 @@ class Minigames {
 
   // These functions apply to all games, not only to the open one.
 
-  void SetAvailable(bool available);
+  void SetAvailable(bool canStartRound);
   void SetPoints(int balance);
 
  private:

@@ -40,7 +40,7 @@ void Reel::Spin(float turnsPerSecond) {
 }
 
 // Turns the reel to a symbol with an elastic animation. The symbol then pulses once.
-void Reel::RollTo(int symbolIndex, std::function<void()> onPulse) {
+void Reel::RollTo(int symbolIndex, std::function<void()> onSymbolPulse) {
   constexpr float RollSeconds = 1, GrowSeconds = 0.2f, ShrinkSeconds = 0.4f;
   speed = 0;
   targetSymbol = symbolIndex;
@@ -53,7 +53,7 @@ void Reel::RollTo(int symbolIndex, std::function<void()> onPulse) {
                         [this, turns](float progress) { position = Fraction(turns * progress); });
   sequence.AddAnimation(GrowSeconds, Easing::QuadIn,
                         [this](float progress) { middleSymbolScale = 1 + PulseGrowth * progress; });
-  sequence.AddCall(std::move(onPulse));
+  sequence.AddCallback(std::move(onSymbolPulse));
   sequence.AddAnimation(ShrinkSeconds, Easing::QuadOut,
                         [this](float progress) { middleSymbolScale = 1 + PulseGrowth * (1 - progress); });
 }
@@ -104,7 +104,7 @@ void Reel::DrawSymbols(Ui::ElementPainter& painter, float offsetInTurns, float o
 // canvas units.
 void Reel::DrawSymbol(Ui::ElementPainter& painter, const TexturePtr& symbol, float y, float opacity) const {
   const float reelWidth = Area().width, symbolSpacing = SymbolSpacing * reelWidth;
-  // Symbols are about as high as wide, and narrower than the reel.
+  // Symbols are roughly square and narrower than the reel, so none is higher than the reel's width.
   const float maxSymbolHeight = reelWidth;
   const bool isVisible = std::abs(y) <= (Area().height + maxSymbolHeight) / 2;
   if (!isVisible) return;

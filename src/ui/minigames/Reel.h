@@ -19,9 +19,9 @@ class Reel : public Ui::Element {
 
   /// Spins at a constant speed until `RollTo` is called.
   void Spin(float turnsPerSecond);
-  /// Stops the reel with the given symbol in the middle. The symbol then pulses once: `onPulse` is called
-  /// when it is largest.
-  void RollTo(int symbolIndex, std::function<void()> onPulse);
+  /// Stops the reel with the given symbol in the middle. The symbol then pulses once: `onSymbolPulse` is
+  /// called when it is largest.
+  void RollTo(int symbolIndex, std::function<void()> onSymbolPulse);
   /// Stops immediately, with the first symbol in the middle.
   void Reset();
   void Tick(float seconds);
@@ -31,7 +31,7 @@ class Reel : public Ui::Element {
   /// Index of the symbol passed to `RollTo`, or `NoSymbol` after `Spin` or `Reset`.
   int TargetSymbol() const { return targetSymbol; }
   /// Rotation in turns, from 0 to 1. With 8 symbols, symbol 2 is in the middle at 0.25.
-  float Position() const { return position; }
+  float PositionInTurns() const { return position; }
 
   void Paint(Ui::ElementPainter& painter) const override;
   bool ClipsChildren() const override { return true; }

@@ -85,7 +85,7 @@ TEST(Folders, FollowXdgSpecification) {
   setenv("XDG_DATA_HOME", (home.path / "d").c_str(), 1);
   setenv("XDG_CACHE_HOME", "relative", 1);
   setenv("HOME", home.path.c_str(), 1);
-  const Folders folders = Folders::ForUser("stories");
+  const Folders folders = Folders::ForApplication("stories");
   EXPECT_EQ(folders.data, home.path / "d" / "stories");
   EXPECT_EQ(folders.cache, home.path / ".cache" / "stories") << "relative paths must be ignored";
   EXPECT_EQ(fs::status(folders.data).permissions(), fs::perms::owner_all);

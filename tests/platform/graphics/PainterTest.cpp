@@ -49,8 +49,8 @@ TEST_F(PainterTest, BatchesQuadsWithEqualMaterials) {
 TEST_F(PainterTest, DrawsInCallOrder) {
   Painter painter(graphics, window->Screen(), pixelCamera);
   painter.Clear({0, 1, 0, 1});
-  painter.DrawQuad(material, graphics.Black(), {}, {0, 0, 10, 20});
-  painter.DrawQuad(material, graphics.White(), {}, {0, 0, 5, 20});
+  painter.DrawQuad(material, graphics.BlackTexture(), {}, {0, 0, 10, 20});
+  painter.DrawQuad(material, graphics.WhiteTexture(), {}, {0, 0, 5, 20});
   EXPECT_THAT(ScreenPixel(2, 10), IsColor({255, 255, 255}));
   EXPECT_THAT(ScreenPixel(7, 10), IsColor({0, 0, 0}));
   EXPECT_THAT(ScreenPixel(15, 10), IsColor({0, 255, 0}));
@@ -60,11 +60,12 @@ TEST_F(PainterTest, AppliesCameraRotationAndMirroring) {
   Painter painter(graphics, window->Screen(), Camera{.position = {100, 50}, .size = 1});  // shows 4 x 2 units
   painter.Clear({0, 0, 0, 1});
   // A rotation by 90 degrees moves a unit square to the left of its lower left corner.
-  painter.DrawQuad(material, nullptr, Affine::Placement({99, 49}, std::numbers::pi_v<float> / 2, {1, 1}),
+  painter.DrawQuad(material, nullptr,
+                   Affine::FromPositionRotationScale({99, 49}, std::numbers::pi_v<float> / 2, {1, 1}),
                    {0, 0, 1, 1}, {}, {1, 0, 0, 1});
   // So does a horizontal reflection.
-  painter.DrawQuad(material, nullptr, Affine::Placement({102, 50}, 0, {-1, 1}), {0, 0, 1, 1}, {},
-                   {0, 0, 1, 1});
+  painter.DrawQuad(material, nullptr, Affine::FromPositionRotationScale({102, 50}, 0, {-1, 1}), {0, 0, 1, 1},
+                   {}, {0, 0, 1, 1});
   EXPECT_THAT(ScreenPixel(5, 5), IsColor({255, 0, 0}));
   EXPECT_THAT(ScreenPixel(15, 5), IsColor({0, 0, 0}));
   EXPECT_THAT(ScreenPixel(35, 15), IsColor({0, 0, 255}));
@@ -91,7 +92,7 @@ TEST_F(PainterTest, SkipsTransparentAreasOfTextures) {
   }
   EXPECT_LT(drawnFraction, 0.7F);
 
-  const Affine rotated = Affine::Placement({20, 0}, 0.3F, {1, 1});
+  const Affine rotated = Affine::FromPositionRotationScale({20, 0}, 0.3F, {1, 1});
   const Rect area{-10, 0, 30, 20};
   const auto drawOnRed = [&](const auto& draw) {
     {
@@ -239,7 +240,7 @@ void main() {
   EXPECT_THAT(log.messages[0], testing::HasSubstr("Broken.glsl:5"));
 }
 
-TEST_F(PainterTest, LogsLineOfIncludeThatExceedsMaxFileCount) {
+TEST_F(PainterTest, LogsLineOfShaderIncludeBeyondFileLimit) {
   std::string includes;
   for (int i = 1; i <= 16; ++i) includes += "#include \"" + std::to_string(i) + ".glsl\"\n";
   const Shader shader("Large.glsl", includes, [](const std::string&) { return "// empty\n"; });
@@ -286,7 +287,7 @@ TEST_F(PainterTest, DrawsBoxesGlyphsAndBordersInOneDrawCall) {
 
   Painter painter(graphics, window->Screen(), pixelCamera);
   painter.Clear({0, 0, 0, 1});
-  for (const Mesh* mesh : {&image, &glyph, &border}) painter.Draw(ui, graphics.White(), {}, *mesh);
+  for (const Mesh* mesh : {&image, &glyph, &border}) painter.Draw(ui, graphics.WhiteTexture(), {}, *mesh);
   painter.Flush();
   EXPECT_EQ(painter.DrawCallCount(), 1);
   EXPECT_THAT(ScreenPixel(0, 0), IsColor({0, 0, 0})) << "outside the rounded corner";
@@ -330,12 +331,13 @@ TEST_F(PainterTest, ScrollingShaderRepeatsTheTexture) {
 }
 
 TEST(Geometry, InverseUndoesATransform) {
-  const Affine transform = Affine::Placement({3, -4}, 0.7f, {-2, 5});
+  const Affine transform = Affine::FromPositionRotationScale({3, -4}, 0.7f, {-2, 5});
   const Vec2 transformed = transform.Apply({11, 13});
   const Vec2 restored = transform.Inverse()->Apply(transformed);
   EXPECT_NEAR(restored.x, 11, 1e-3);
   EXPECT_NEAR(restored.y, 13, 1e-3);
-  EXPECT_FALSE(Affine::Placement({3, -4}, 0.7f, {0, 5}).Inverse()) << "a scale of 0 can't be undone";
+  EXPECT_FALSE(Affine::FromPositionRotationScale({3, -4}, 0.7f, {0, 5}).Inverse())
+      << "a scale of 0 can't be undone";
 }
 
 TEST(Camera, ScreenToWorldIsInverseOfWorldToScreen) {

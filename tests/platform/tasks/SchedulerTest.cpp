@@ -27,7 +27,7 @@ Task<int> DoubleInNextFrame(Scheduler& scheduler, int value) {
 Task<> LogSteps(Scheduler& scheduler, std::string& log, std::string name) {
   DestructionRecorder recorder{log, name};
   log += name + "0";
-  co_await scheduler.Seconds(0.25);
+  co_await scheduler.Delay(0.25);
   log += name + "1";
   log += std::to_string(co_await DoubleInNextFrame(scheduler, 21));
   co_await scheduler.EndOfFrame();

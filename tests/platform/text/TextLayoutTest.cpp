@@ -74,7 +74,7 @@ TEST_F(TextLayoutTest, BalancesLines) {
       << "Japanese lines aren't broken within a phrase to balance them";
 }
 
-TEST_F(TextLayoutTest, KeepsDashesAndShortWordsWithTheirNeighbors) {
+TEST_F(TextLayoutTest, DoesNotBreakLinesBeforeDashesOrAfterShortWords) {
   EXPECT_THAT(Wrap("Он сказал — да", "Он сказал", false), ElementsAre("Он", "сказал —", "да"))
       << "a dash can't start a line";
   EXPECT_THAT(Wrap("Ида и Марта", "Ида и Мар"), ElementsAre("Ида", "и Марта"))

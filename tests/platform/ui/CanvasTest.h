@@ -74,10 +74,9 @@ class CanvasTest : public testing::Test {
   void WaitSeconds(float seconds) {
     for (float time = 0; time < seconds; time += FrameSeconds) RunFrame();
   }
-  /// Returns whether a back handler handled the key.
-  bool PressBack() {
+  InputResult PressBack() {
     input.backPressed = true;
-    return RunFrame().isBackConsumed;
+    return RunFrame();
   }
   InputResult PressSpace() {
     input.spacePressed = true;

@@ -63,7 +63,7 @@ TEST_F(DrawingTest, KeepsAspectRatioOfImages) {
   EXPECT_THAT(PixelAt(picture, 175, 1185), IsColor(Pixel{0, 0, 255}));
 }
 
-TEST_F(DrawingTest, AdaptsLayerToSizeOfRenderTarget) {
+TEST_F(DrawingTest, ScalesLayerToSizeOfRenderTarget) {
   Element& layer = Show(
       R"(<layer width="fill" height="fill"><layer name="corner" x="right" y="bottom" width="72" height="72"
       fill="#FF0000"/></layer>)");
@@ -106,7 +106,7 @@ std::string CharactersFrom(char32_t first, char32_t count) {
   return characters;
 }
 
-TEST_F(DrawingTest, HaloSurroundsLettersWithoutCoveringThem) {
+TEST_F(DrawingTest, TextHaloIsDrawnBehindLetters) {
   auto& text =
       static_cast<Text&>(Show(R"(<text width="fill" fill="#FFFFFF" size="100" color="#000000">HIM</text>)"));
   const Image letters = Draw(*canvas);

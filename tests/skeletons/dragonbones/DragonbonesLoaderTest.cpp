@@ -81,7 +81,7 @@ TEST_F(DragonbonesLoaderTest, FindsAtlasNextToSkeletonIfKeyHasNoAtlasPath) {
   EXPECT_EQ(window->GetGraphics().ReadTexel(coat, {0.5F, 0.5F}).a, 0);
 }
 
-TEST_F(DragonbonesLoaderTest, LoadsAtlasesListedInKeyAndIgnoresInvalidOnes) {
+TEST_F(DragonbonesLoaderTest, LoadsAtlasesListedInResourceKeyAndIgnoresInvalidOnes) {
   const LoadResult result = Load({"a/hero_ske.json", "b.json", "no-image.json", "missing.json"});
   EXPECT_THAT(result.loadedPaths, UnorderedElementsAre("a/hero_ske.json", "b.json", "no-image.json",
                                                        "missing.json", "img/b.webp"));

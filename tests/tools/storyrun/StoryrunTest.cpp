@@ -28,7 +28,7 @@ struct Storyrun {
   }
 };
 
-TEST(StoryrunTest, PrintsEventsOfStoryFromAnotherStoryCompiler) {
+TEST(StoryrunTest, PrintsEventsOfStory) {
   Storyrun run(STORY);
   EXPECT_EQ(run.exitCode, 0);
   EXPECT_EQ(run.output, R"(state	station
@@ -75,7 +75,7 @@ TEST(StoryrunTest, StartsAtGivenChapterAndCommand) {
   EXPECT_EQ(jumps.output.substr(jumps.output.find("state\tout")), "state\tout\nend\tepisode\n");
 }
 
-TEST(StoryrunTest, ChoosesNextOptionForScreenshotsWhenStoryReturnsToChoice) {
+TEST(StoryrunTest, ScreenshotModeChoosesNextOptionWhenChoiceRepeats) {
   const std::string arguments = STORY " --episode 2 --chapter 4";
   EXPECT_THAT(Storyrun(arguments).output, testing::EndsWith("end\tround\thall\n"))
       << "the first option leads back to the same choice";

@@ -33,7 +33,7 @@ class DynamicImageTest : public Ui::CanvasTest {
     parent->Add(image);
     return *image;
   }
-  TexturePtr Black() { return window->GetGraphics().Black(); }
+  TexturePtr Black() { return window->GetGraphics().BlackTexture(); }
 
   Ui::Element* parent = nullptr;
 };

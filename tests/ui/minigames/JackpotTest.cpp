@@ -62,7 +62,7 @@ class JackpotTest : public Ui::CanvasTest {
     constexpr int SymbolCount = 8;
     std::vector<long> symbols;
     for (int reel = 0; reel < 3; ++reel)
-      symbols.push_back(std::lround(jackpot->GetReel(reel).Position() * SymbolCount) % SymbolCount);
+      symbols.push_back(std::lround(jackpot->GetReel(reel).PositionInTurns() * SymbolCount) % SymbolCount);
     return symbols;
   }
   /// Renders the next 0.1 seconds of audio and returns whether they contain sound.
