@@ -8,7 +8,6 @@
 
 #include "TemporaryFolder.h"
 #include "base/Codecs.h"
-#include "base/Result.h"
 #include "platform/files/Files.h"
 
 namespace Plotvane {
@@ -30,7 +29,7 @@ struct StorySources {
     Write(sources / file, text.replace(position, old.size(), with));
   }
   /// Compiles the story. The result replaces all files in `published`. Returns the compiler's messages.
-  ErrorMessage Compile() const {
+  std::string Compile() const {
     std::filesystem::remove_all(published);
     const std::filesystem::path messages = folder.path / "messages";
     const std::string command = "\"" COMPILE_STORY "\" '" + sources.native() +

@@ -124,8 +124,8 @@ class ApiClient {
     std::vector<HttpHeader> headers;
     Bytes request;
     RetryPolicy retryPolicy = RetryPolicy::Always;
-    /// Set if the request contains analytics. Held until the response arrives, so that no other request sends
-    /// the same records.
+    /// Set if the request contains analytics. Held until the response has been processed, so that no other
+    /// request sends the same records.
     std::shared_ptr<void> analyticsLock;
   };
   template <class Response, class Request>

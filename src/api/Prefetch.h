@@ -34,8 +34,8 @@ class Prefetch {
     co_return co_await std::move(otherRequest);
   }
 
-  /// Returns the prefetched response. Sends `fallbackRequest` if there is no prefetch with this id, or if the
-  /// prefetch has already failed.
+  /// Waits for the prefetch, if any, and returns its response. Sends `fallbackRequest` instead if there was
+  /// no prefetch, if it had another id, or if it had already failed before this call.
   Task<Result<Response>> GetResponseOrSend(int requestId, Request fallbackRequest) {
     if (pending) {
       const std::unique_ptr<PendingRequest> prefetch = std::move(pending);

@@ -30,7 +30,7 @@ AppController::AppController(Window& window, const Clock& clock, const Options& 
       settings(options.folders.data / "settings", &files),
       externalServices(CreateDesktopServices(options.folders)) {
   RegisterStoryRecordTypes(types);
-  RegisterServiceRecords(types);
+  RegisterServiceRecordTypes(types);
   RegisterNodeDescriptions(types);
 }
 

@@ -44,7 +44,7 @@ Task<> PlaySessionController::ProcessEndChapter() {
 }
 
 // Tells the server that the chapter has ended. Shows an error message after each failure, then tries again.
-// Returns nothing if the server is under maintenance.
+// Returns nothing if the server is under maintenance or requires an update.
 Task<std::optional<GameService::ChapterEnd>> PlaySessionController::SendChapterEnd() {
   while (true) {
     const auto loadingIndicator = environment.loading.ShowHUD();

@@ -121,7 +121,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   Task<> PlayFromNewSaveOrShowError(Result<GameService::NewSave> newSave);
   Task<bool> ReplaceLocalSaveOrShowError(Result<GameService::NewSave> newSave);
 
-  /// Starts a purchase or a chapter change. Stops the previous one.
+  /// Starts a purchase or a chapter change. Doesn't stop the previous one; `Close` stops only the latest.
   void StartTask(Task<> task) { currentTask = environment.stage.scheduler.Start(std::move(task)); }
 
   const Environment environment;

@@ -266,8 +266,8 @@ void CommandTimeline::FireEntries(std::span<const Entry> entries, int fromMs, in
   ReapplyLerps(dependentLerps, toMs);
 }
 
-// Applies the final values of interpolations that have ended when the next entry starts, at `nextStartMs`.
-// That entry may depend on them.
+// Applies all `lerps` again, and removes those that have ended when the next entry starts, at `nextStartMs`:
+// that entry may depend on their final values.
 void CommandTimeline::CompleteEndedLerps(DependentLerps& lerps, int nextStartMs, int timeMs) const {
   ReapplyLerps(lerps, timeMs);
   lerps.RemoveEndedBy(nextStartMs);

@@ -24,8 +24,8 @@ constexpr std::size_t NoSegment = std::numeric_limits<std::size_t>::max();
 /// A jump from one segment of a state to another.
 struct Edge {
   std::size_t from, to;
-  /// Whether the player has probably taken this jump, judging by the current values of the variables. They
-  /// may have changed since, so an unlikely jump is still possible.
+  /// False for the branch that a condition doesn't take with the current values of the variables. They may
+  /// have changed since the player passed the condition, so the player may still have taken that branch.
   bool isLikely = true;
 };
 /// Adjacency list: the outgoing jumps of each segment of a state.

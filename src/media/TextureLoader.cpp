@@ -149,7 +149,7 @@ void DeliverTexture(Media& media, const std::shared_ptr<ImageDecoding>& decoding
 /// Decodes an image on a worker thread and passes its texture to `onLoaded`.
 void LoadTexture(Media& media, const std::string& path, TextureLoader::Callback onLoaded,
                  ResourceProvider& provider, TextureLoader::Options options) {
-  // `sizeHook` must receive the full size of the image, so don't crop or scale the image while decoding.
+  // `ApplySizeHook` can't resize the texture of a cropped image: decode the whole image at full size.
   if (media.sizeHook) options.visibility = ImageVisibility::WholeImageAtFullSize();
   const std::shared_ptr<ImageDecoding> decoding(new ImageDecoding{
       .path = path, .options = options, .graphics = media.graphics, .memoryBudget = media.imageMemory});
@@ -198,7 +198,8 @@ TexturePtr TextureLoader::LoadSynchronously(Media& media, const std::string& pat
 /// Loads an image and stores its texture in `value`. The key determines whether the whole image is loaded, or
 /// only the area that is expected to be visible.
 void TextureLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
-  // If the image is already loaded, load only the pixels that its texture lacks.
+  // If the image is already loaded, load it again only if its texture lacks pixels that are expected to be
+  // visible.
   if (value) return media.textureStreamer.LoadMissingPixels(value, WrapWithAliveCheck(std::move(onLoaded)));
 
   const std::string& path = keyParts.front();

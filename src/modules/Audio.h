@@ -72,7 +72,7 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     float loudness = 1;
     bool isPlaying = false;
     /// Whether the next `Update` stops the clip. Set when a state of the story starts, and reset if that
-    /// state plays the same clip again.
+    /// state plays or stops a clip before then.
     bool stopsAtNextUpdate = false;
   };
 

@@ -54,7 +54,7 @@ struct Particle {
   void UpdatePosition(float seconds, ParticleEffect&);
   void MoveWithGravity(float seconds, ParticleEffect&);
   void UpdateAppearance(float seconds);
-  void SpawnSubEmitters(const std::vector<BundleData::Spawn>& subEmitters, ParticleEffect&) const;
+  void SpawnInstances(const std::vector<BundleData::Spawn>& spawns, ParticleEffect&) const;
   void Die(ParticleEffect&);
 
   const LoadedEmitter* emitter;
@@ -70,7 +70,7 @@ struct Particle {
   /// The factors by which the velocity is multiplied when the particle bounces off the floor.
   Vec2 bounce;
   LifeCurve alpha, scaleX, scaleY;
-  /// Whether the `onHalfway` sub-emitters haven't been spawned yet.
+  /// Whether the `onHalfway` emitters and sequences haven't been started yet.
   bool halfwayPending = true;
   std::vector<std::shared_ptr<EffectInstance>> children;
 };

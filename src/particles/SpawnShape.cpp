@@ -20,7 +20,8 @@ void SpawnShape::StartBurst(int particleCount) {
   const float arcAngle = settings.params.angle;
   const bool isFullCircle = 2 * Pi - arcAngle < FullCircleTolerance;
   if (isFullCircle) {
-    // Start at the end of the arc, not at 0, so that existing effects keep their look.
+    // About a full turn, so nearly the same direction as 0. Exactly 0 would slightly rotate some existing
+    // effects.
     nextAngle = arcAngle;
     angleStep = arcAngle / static_cast<float>(particleCount);
   } else {

@@ -10,7 +10,8 @@ namespace Plotvane::MessagePack {
 namespace {
 
 // The first byte of a value determines its format. For small integers and short strings, arrays and maps, the
-// byte also contains the number or the size: each "Fix" constant is the start of a range.
+// byte also contains the number or the size: `FixMap`, `FixArray`, `FixStr` and `NegativeFixInt` each start a
+// range of such bytes.
 constexpr std::uint8_t FixMap = 0x80, FixArray = 0x90, FixStr = 0xA0, NegativeFixInt = 0xE0;
 constexpr std::size_t MaxFixMapSize = 15, MaxFixArraySize = 15, MaxFixStrSize = 31;
 constexpr std::uint8_t Nil = 0xC0, False = 0xC2, True = 0xC3;

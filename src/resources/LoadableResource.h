@@ -63,8 +63,9 @@ class IResourceRequests {
     });
   }
 
-  /// Sets how many unused resources of this loader type stay in memory. The least recently used ones are
-  /// released first. If `maxCachedResources` is below 1, all of them stay.
+  /// Sets how many resources of this loader type stay in memory when the state changes, even if the next
+  /// state doesn't request them. The most recently used ones stay. If `maxCachedResources` is below 1, all of
+  /// them do.
   template <class Loader>
   void SetCapacity(int maxCachedResources) {
     SetCacheCapacity(typeid(Loader), maxCachedResources);

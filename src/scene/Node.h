@@ -69,8 +69,9 @@ class Node {
   /// parent to world coordinates.
   virtual void Draw(Painter&, const SceneLayer&, const Affine& /*parentToWorld*/) const {}
 
-  /// Called once per frame. Calls `OnVisibilityChanged` if the visibility has changed since the last call.
-  /// `isVisible`: whether the node and all of its ancestors are visible.
+  /// Called in every frame, and when the scene is shown or hidden. Calls `OnVisibilityChanged` if the
+  /// visibility has changed since the last call. `isVisible`: whether the node and all of its ancestors are
+  /// visible.
   virtual void UpdateVisibility(bool isVisible) {
     if (isVisible == wasVisible) return;
     wasVisible = isVisible;

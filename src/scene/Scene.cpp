@@ -18,8 +18,8 @@ void Scene::SetLayout(Drama::Scene2DData newLayout) {
   for (const LayerDescription& description : layout->layers) {
     if (description.name.empty()) continue;
     SceneLayer& layer = layers.emplace_back(description.name);
-    const bool isCloseToOne = std::abs(description.influence - 1) <= 0.01F;
-    layer.parallaxFactor = isCloseToOne ? 1 : description.influence;
+    const bool differsFromOne = std::abs(description.influence - 1) > 0.01F;
+    layer.parallaxFactor = differsFromOne ? description.influence : 1;
   }
   camera = SceneCamera(layout->width, layout->height, std::move(layers));
   SetObjectDescriptions(layout->descriptions);

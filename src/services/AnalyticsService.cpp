@@ -61,8 +61,8 @@ std::string JoinWithSemicolons(const std::vector<std::string>& values) {
 
 }  // namespace
 
-/// Reads the analytics records that the server hasn't received yet. Then starts the attribution service, push
-/// messages and the social login.
+/// Reads the analytics records that the server hasn't acknowledged yet. Then starts the attribution service,
+/// push messages and the social login.
 AnalyticsService::AnalyticsService(Scheduler& scheduler, const LocalFileStore& files,
                                    const RecordTypes& types, const ExternalServices& externalServices,
                                    const ServiceSettings& settings, const std::string& applicationId,
@@ -109,11 +109,11 @@ void AnalyticsService::SendMetric(const std::string& key, std::vector<std::strin
   Add(std::move(record));
 }
 
-void AnalyticsService::SendAssetDownload(int assetCount, int durationMs) {
+void AnalyticsService::SendAssetDownload(int progressReportCount, int durationMs) {
   auto record = std::make_shared<Data::AssetDownloadAnalyticsData>();
   record->episode_id = episodeId;
   record->chapter_id = chapterId;
-  record->asset_num = assetCount;
+  record->asset_num = progressReportCount;
   record->ms = durationMs;
   Add(std::move(record));
 }

@@ -23,7 +23,7 @@ namespace Plotvane {
 /// server acknowledges them.
 class AnalyticsService : public ApiClient::IAnalyticsSink {
  public:
-  /// `types` must contain the types that `RegisterServiceRecords` adds. `applicationId`: for example,
+  /// `types` must contain the types that `RegisterServiceRecordTypes` adds. `applicationId`: for example,
   /// "net.studio.game".
   AnalyticsService(Scheduler& scheduler, const LocalFileStore& files, const RecordTypes& types,
                    const ExternalServices& externalServices, const ServiceSettings& settings,
@@ -38,8 +38,8 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   void SetContext(int episodeId, int chapterId, std::optional<ChoiceMetrics> choiceMetrics);
 
   void SendMetric(const std::string& key, std::vector<std::string> values);
-  /// Reports a finished download.
-  void SendAssetDownload(int assetCount, int durationMs);
+  /// Reports a finished download. `progressReportCount`: one report at the start and one after each file.
+  void SendAssetDownload(int progressReportCount, int durationMs);
   void SendReview(int stars);
   /// Called when an ad has ended within three seconds. Does nothing, because short ads aren't reported.
   void OnShortAd() {}

@@ -16,7 +16,7 @@ std::string AnalyticsData::NewId(int length) {
 
 }  // namespace Data
 
-void RegisterServiceRecords(RecordTypes& types) {
+void RegisterServiceRecordTypes(RecordTypes& types) {
   types.Add<Data::UG>("Data.UG");
   types.Add<Data::MetricsAnalyticsData>("Data.MetricsAnalyticsData");
   types.Add<Data::AssetDownloadAnalyticsData>("Data.AssetDownloadAnalyticsData");

@@ -75,6 +75,6 @@ struct ReviewAnalyticsData : AnalyticsData {
 namespace Plotvane {
 
 /// Registers the record types above under the names that stored files use.
-void RegisterServiceRecords(RecordTypes& types);
+void RegisterServiceRecordTypes(RecordTypes& types);
 
 }  // namespace Plotvane

@@ -78,7 +78,8 @@ class BodyReader {
   struct StoredType {
     std::string name;
     std::vector<std::string> memberNames;
-    /// The registered type for these records. Null if there is none: the records are then skipped.
+    /// The registered type for these records. Null if there is none: they are then skipped, unless they are
+    /// read as an `AnyValue`.
     const RecordType* type = nullptr;
     /// Whether records of an unknown type are skipped without a message.
     bool skipSilently = false;

@@ -79,7 +79,8 @@ struct SaveNote {
 /// "save.notes": for each episode, the version of the last save that this device downloaded or uploaded.
 struct SaveNotes {
   std::string userId;
-  /// The keys are the server's ids of the episodes, as strings.
+  /// The keys are the server's ids of the episodes, as strings. Stored as `seasons`, the name in existing
+  /// files.
   std::map<std::string, SaveNote> episodes;
 
   static constexpr auto Fields() {

@@ -51,8 +51,8 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   AndroidDevice& device;
   Graphics& graphics;
   std::shared_ptr<JavaObject> javaPlayer;
-  /// The GL texture that receives the frames. Shared with the render thread. Null until the Java player is
-  /// ready.
+  /// The GL texture that receives the frames. Shared with the render thread. Null until the Java player knows
+  /// the size of the video.
   std::shared_ptr<FrameTexture> frameTexture;
   /// Identifies `frameTexture` in the callbacks on the render thread.
   int textureId = -1;

@@ -21,12 +21,10 @@ bool HasContent(const std::filesystem::path& file, ByteView expectedContent) {
 
 void DeleteUnusedClips(const std::filesystem::path& folder) {
   const auto expiryTime = std::filesystem::file_time_type::clock::now() - std::chrono::months(1);
-  std::error_code listError;
-  for (std::filesystem::directory_iterator file(folder, listError), end; !listError && file != end;
-       file.increment(listError)) {
-    std::error_code fileError;
-    const auto lastUse = file->last_write_time(fileError);
-    if (!fileError && lastUse < expiryTime) std::filesystem::remove(file->path(), fileError);
+  for (const std::filesystem::path& file : Files::List(folder)) {
+    std::error_code error;
+    const auto lastUse = std::filesystem::last_write_time(file, error);
+    if (!error && lastUse < expiryTime) std::filesystem::remove(file, error);
   }
 }
 

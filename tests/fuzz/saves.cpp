@@ -14,7 +14,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   static const RecordTypes types = [] {
     RecordTypes all;
     RegisterStoryRecordTypes(all);
-    RegisterServiceRecords(all);
+    RegisterServiceRecordTypes(all);
     return all;
   }();
   const BinarySerializer serializer(types);

@@ -29,7 +29,7 @@ struct AnalyticsServiceTest : testing::Test, TaskRunner {
   std::unique_ptr<AnalyticsService> analytics;
 
   AnalyticsServiceTest() {
-    RegisterServiceRecords(types);
+    RegisterServiceRecordTypes(types);
     StartProgram();
   }
   /// Simulates a start of the program. If it was running, it is closed before.

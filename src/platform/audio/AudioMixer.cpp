@@ -107,7 +107,7 @@ class Voice {
  private:
   /// Reads the first frames of the clip into `window`.
   void FillWindow(bool loop) {
-    // The first frame of the clip has no predecessor, so `window[0]` stays silent.
+    // Nothing is played before the first frame, so `window[0]` stays silent.
     for (std::size_t i = 1; i < window.size(); ++i) window[i] = ReadFrame(loop);
     hasStarted = true;
     hasEnded = unplayedFrames == 0;

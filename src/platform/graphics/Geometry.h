@@ -34,7 +34,8 @@ struct Rect {
   float Right() const { return x + width; }
   float Top() const { return y + height; }
   Vec2 Center() const { return {x + width / 2, y + height / 2}; }
-  bool IsEmpty() const { return width <= 0 || height <= 0; }
+  /// Also true if the width or the height is NaN.
+  bool IsEmpty() const { return !(width > 0 && height > 0); }
   bool Contains(Vec2 point) const {
     return point.x >= x && point.x < Right() && point.y >= y && point.y < Top();
   }

@@ -198,8 +198,8 @@ bool Canvas::DispatchKeys(const Input& input) {
   return hasUnhandledEnter;
 }
 
-// Handles Space or Enter if no element has done so: continues the story or, if a dialog covers the story,
-// activates the only button of that dialog.
+// Handles Space or Enter if no element has done so: continues the story. If a dialog covers the story,
+// activates the dialog's button instead, provided that it has only one.
 void Canvas::HandleContinueKey(InputResult& result) {
   if (navigation.IsStoryCovered()) {
     navigation.ActivateOverlay();

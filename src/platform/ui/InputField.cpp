@@ -148,19 +148,19 @@ void InputField::OnFocusLost() {
 bool InputField::OnKey(EditKey key) {
   secondsSinceChange = 0;
   const std::string previousText = text;
-  const bool wasAllSelected = isAllSelected;
-  if (key != EditKey::Copy) isAllSelected = false;
-  const bool isHandled = HandleEditKey(key, wasAllSelected);
+  const bool isHandled = HandleEditKey(key);
+  const bool keepsSelection = key == EditKey::SelectAll || key == EditKey::Copy;
+  if (!keepsSelection) isAllSelected = false;
   if (key == EditKey::Enter) return HandleEnterKey();
   if (text != previousText) NotifyChange();
   return isHandled;
 }
 
-// Handles a key that moves the caret or changes the text or the selection. Returns false for other keys.
-// `wasAllSelected`: whether the text was selected when the key was pressed.
-bool InputField::HandleEditKey(EditKey key, bool wasAllSelected) {
+// Handles a key that moves the caret, changes the text or selects it. Returns false for other keys. Doesn't
+// clear `isAllSelected`: `OnKey` does so afterwards.
+bool InputField::HandleEditKey(EditKey key) {
   const bool isEraseKey = key == EditKey::Backspace || key == EditKey::Delete;
-  if (isEraseKey && wasAllSelected) {
+  if (isEraseKey && isAllSelected) {
     EraseAll();
     return true;
   }
@@ -172,10 +172,10 @@ bool InputField::HandleEditKey(EditKey key, bool wasAllSelected) {
       EraseBytes(caret, NextCharacterOffset(caret));
       return true;
     case EditKey::Left:
-      caret = wasAllSelected ? 0 : PreviousCharacterOffset(caret);
+      caret = isAllSelected ? 0 : PreviousCharacterOffset(caret);
       return true;
     case EditKey::Right:
-      caret = wasAllSelected ? text.size() : NextCharacterOffset(caret);
+      caret = isAllSelected ? text.size() : NextCharacterOffset(caret);
       return true;
     case EditKey::Home:
       caret = 0;
@@ -187,14 +187,14 @@ bool InputField::HandleEditKey(EditKey key, bool wasAllSelected) {
       isAllSelected = !text.empty();
       return true;
     default:
-      return HandleClipboardKey(key, wasAllSelected);
+      return HandleClipboardKey(key);
   }
 }
 
 // Returns false if the key isn't a clipboard shortcut.
-bool InputField::HandleClipboardKey(EditKey key, bool wasAllSelected) {
+bool InputField::HandleClipboardKey(EditKey key) {
   const Canvas* const canvas = GetCanvas();
-  const bool canCopy = wasAllSelected && canvas && canvas->copyText;
+  const bool canCopy = isAllSelected && canvas && canvas->copyText;
   switch (key) {
     case EditKey::Copy:
       if (canCopy) canvas->copyText(text);
@@ -206,7 +206,7 @@ bool InputField::HandleClipboardKey(EditKey key, bool wasAllSelected) {
       return true;
     case EditKey::Paste:
       if (!canvas || !canvas->pasteText) return true;
-      if (wasAllSelected) EraseAll();
+      if (isAllSelected) EraseAll();
       Insert(canvas->pasteText(), /*isUserInput=*/true);
       return true;
     default:

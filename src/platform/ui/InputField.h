@@ -68,8 +68,8 @@ class InputField : public Element {
   void EraseAll() { EraseBytes(0, text.size()); }
   std::size_t PreviousCharacterOffset(std::size_t byteOffset) const;
   std::size_t NextCharacterOffset(std::size_t byteOffset) const;
-  bool HandleEditKey(EditKey key, bool wasAllSelected);
-  bool HandleClipboardKey(EditKey key, bool wasAllSelected);
+  bool HandleEditKey(EditKey key);
+  bool HandleClipboardKey(EditKey key);
   bool HandleEnterKey();
 
   DisplayedText GetDisplayedText() const;

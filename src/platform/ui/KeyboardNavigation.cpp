@@ -261,7 +261,6 @@ Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
   return FindFirst(scope.controls, [&](const Element* control) { return canvas.HasFocus(*control); });
 }
 
-// Replaces the selection if the selected control is hidden or covered after a layout change.
 void KeyboardNavigation::UpdateSelection() {
   if (!isActive) return;
   const Scope scope = FindCurrentScope();
@@ -303,8 +302,8 @@ bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
 }
 
 // Enter activates a control. Tab and the arrow keys select one. If the screen has a scroll view without
-// controls, the arrow keys scroll it to its end before they select a control. Returns false if the screen
-// has nothing that the key can activate, select or scroll.
+// controls, the Up and Down keys scroll it to its end before they select a control. Returns false if the
+// screen has nothing that the key can activate, select or scroll.
 bool KeyboardNavigation::HandleKey(EditKey key) {
   const auto direction = ArrowDirection(key);
   const bool isTab = key == EditKey::Tab || key == EditKey::BackTab;

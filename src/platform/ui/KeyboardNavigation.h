@@ -24,7 +24,9 @@ class KeyboardNavigation {
   /// Clears the selection. Call this when the story continues, so that the next Enter continues it again
   /// instead of activating a control.
   void Deselect() { Select(nullptr); }
-  /// Call after a layout change. Replaces the selection if the selected control is now hidden or covered.
+  /// Call after a layout change. During keyboard navigation, selects a control of the topmost overlay if none
+  /// is selected or if the keyboard can't reach the selected one. Without an overlay, clears the selection
+  /// instead.
   void UpdateSelection();
 
   /// Whether an overlay, such as a dialog, covers the story.

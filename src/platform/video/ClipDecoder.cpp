@@ -20,8 +20,8 @@ constexpr std::size_t MaxDecodedFrames = 3;
 /// this time.
 constexpr double MaxEncoderDelay = 0.02;
 
-/// Returns the delay that the encoder has added to the video, in seconds. A longer delay is a part of the
-/// clip itself, which then starts with audio only.
+/// Returns the delay that the encoder has added to the video, in seconds. A delay of `MaxEncoderDelay` or
+/// more is part of the clip itself, whose audio then starts before the video.
 double FindEncoderDelay(double firstFrameTime) {
   return firstFrameTime < MaxEncoderDelay ? firstFrameTime : 0;
 }
@@ -192,7 +192,7 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
 
   DecodedFrame decoded{.image = PopReusableImage()};
   if (IsAtLoopStart()) {
-    // Show the first frame immediately, even if the encoder has delayed it.
+    // Show the first frame immediately, even if its timestamp is later.
     decoded.start = loopStart;
     encoderDelay = FindEncoderDelay(/*firstFrameTime=*/stream.FrameTimestampInSeconds());
   } else {

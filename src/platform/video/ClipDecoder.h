@@ -69,7 +69,6 @@ class ClipDecoder {
   };
 
   void Run();
-
   void DecodeUntilClosed(MediaStream& stream);
   void WaitUntilFrameIsNeeded();
   std::optional<DecodedFrame> DecodeNextFrame(MediaStream& stream, FrameConverter& converter);

@@ -65,7 +65,7 @@ class Window {
   struct State;
 
   explicit Window(std::unique_ptr<State> state);
-  /// Points are the unit of window sizes and mouse events. 1 on most desktops, 2 or 3 on phones.
+  /// 1 on most desktops, 2 or 3 on phones. Points are the unit of window sizes and mouse events.
   float PixelsPerPoint() const;
 
   std::unique_ptr<State> state;

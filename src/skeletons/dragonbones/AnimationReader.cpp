@@ -64,11 +64,11 @@ float AddFullTurns(float shortest, float clockwiseTurns) {
 }
 
 /// Reads the angle of each frame. Successive angles can differ by more than a full turn.
-std::vector<float> ReadRotations(const std::vector<Frame>& frames, const char* member, float setupPose) {
+std::vector<float> ReadRotations(const std::vector<Frame>& frames, const char* member, float setupRotation) {
   std::vector<float> rotations;
   for (std::size_t i = 0; i < frames.size(); ++i) {
     // The file stores clockwise angles, relative to the setup pose.
-    const float angle = setupPose - Number(*frames[i].data, member);
+    const float angle = setupRotation - Number(*frames[i].data, member);
     if (i == 0) {
       rotations.push_back(angle);
       continue;

@@ -34,7 +34,8 @@ class SpineLoader : public LoadableResource<SpineCharacter> {
   void ReloadSkeleton(const FilesPtr& files);
   void LoadAtlasPages(const FilesPtr& files);
   void SetPageTexture(Page& page, TexturePtr texture);
-  /// Creates the character, unless its files are missing or invalid. Then calls `Files::onFinished`.
+  /// Creates the character, unless the skeleton or atlas file is missing or invalid. Then calls
+  /// `Files::onFinished`.
   void FinishLoading(Files& files);
 
   Media& media;

@@ -31,7 +31,7 @@ ModalUI::ModalUI(Ui::Element& host) : host(host) {
 ModalUI::OpenDialogPtr ModalUI::Push(Dialog dialog, OnAnswer onAnswer) {
   const auto openDialog =
       std::make_shared<const OpenDialog>(OpenDialog{std::move(dialog), std::move(onAnswer)});
-  if (!openDialogs.empty()) HideDialog(openDialogs.back());
+  if (HasOpen()) HideDialog(openDialogs.back());
   openDialogs.push_back(openDialog);
   host.SetActive(true);
   ShowDialog(openDialog);
@@ -57,15 +57,15 @@ void ModalUI::Close(const OpenDialogPtr& openDialog, const std::string& answer) 
   std::erase(openDialogs, closed);
   if (wasTopmost) {
     HideDialog(closed);
-    if (!openDialogs.empty()) ShowDialog(openDialogs.back());
-    host.SetActive(!openDialogs.empty());
+    if (HasOpen()) ShowDialog(openDialogs.back());
+    host.SetActive(HasOpen());
   }
   if (closed->onAnswer) closed->onAnswer(answer);
 }
 
 // Closes all dialogs, beginning with the topmost one. Each reports an empty answer.
 void ModalUI::CloseAll() {
-  if (openDialogs.empty()) return;
+  if (!HasOpen()) return;
   HideDialog(openDialogs.back());
   host.SetActive(false);
   // Clear the stack before the callbacks run: they may open new dialogs, which must stay open.
@@ -77,11 +77,11 @@ void ModalUI::CloseAll() {
 
 // Handles the back key. Returns whether the topmost dialog has closed.
 bool ModalUI::TryCloseTopmost() {
-  if (openDialogs.empty()) return false;
+  if (!HasOpen()) return false;
   const OpenDialogPtr topmost = openDialogs.back();
   const std::string& backButton = topmost->dialog.backButton;
   if (!backButton.empty()) HandleButtonPress(topmost, backButton);
-  return openDialogs.empty() || openDialogs.back() != topmost;
+  return !HasOpen() || openDialogs.back() != topmost;
 }
 
 // Calls the dialog's `onButtonPressed`. Then closes the dialog, or only reports the answer if it stays open.

@@ -70,8 +70,8 @@ void GameTextUI::SetText(const std::string& newText) {
 
 std::string GameTextUI::WrapMessage() {
   if (!IsJapaneseMode()) return message;
-  FitJapaneseFontSize();
-  return JapaneseTextWrap::WrapJapanese(message, japaneseCharsPerLine).value_or(message);
+  const int charsPerLine = FitJapaneseFontSize();
+  return JapaneseTextWrap::WrapJapanese(message, charsPerLine).value_or(message);
 }
 
 // Wraps the text for the new width of the text box. If the text is still appearing letter by letter, this
@@ -149,20 +149,21 @@ void GameTextUI::SetJapaneseMode(bool on) {
   text->SetActive(!on);
 }
 
-// Chooses the number of characters per line, and the font size at which a full line fills the text box.
-void GameTextUI::FitJapaneseFontSize() {
+// Sets the font size of Japanese texts so that a full line fills the width of the text box. Returns the
+// number of characters per line.
+int GameTextUI::FitJapaneseFontSize() {
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
   const float lineWidth = japaneseText->Area().width;
   lastLineWidth = lineWidth;
-  japaneseCharsPerLine = MinJapaneseCharsPerLine;
   // All Japanese characters have the same width, which is proportional to the font size.
   const float charWidthPerFontSize = japaneseText->Advance(U'あ') / japaneseText->FontSize();
-  if (charWidthPerFontSize <= 0 || lineWidth <= 0) return;
+  if (charWidthPerFontSize <= 0 || lineWidth <= 0) return MinJapaneseCharsPerLine;
   // The font size from the layout file determines how many characters fit into a line.
   const float fittingChars = lineWidth / charWidthPerFontSize / designedJapaneseFontSize;
-  japaneseCharsPerLine = std::max(MinJapaneseCharsPerLine, static_cast<int>(fittingChars));
-  const float fontSize = lineWidth / charWidthPerFontSize / static_cast<float>(japaneseCharsPerLine);
+  const int charsPerLine = std::max(MinJapaneseCharsPerLine, static_cast<int>(fittingChars));
+  const float fontSize = lineWidth / charWidthPerFontSize / static_cast<float>(charsPerLine);
   japaneseText->SetFontSize(std::floor(fontSize));
+  return charsPerLine;
 }
 
 }  // namespace Plotvane

@@ -58,7 +58,7 @@ class GameTextUI {
   void UpdateTyping(float seconds);
   std::string WrapMessage();
   void RewrapMessage();
-  void FitJapaneseFontSize();
+  int FitJapaneseFontSize();
   Ui::Text& CurrentText() { return IsJapaneseMode() ? *japaneseText : *text; }
 
   Ui::Element& root;
@@ -78,7 +78,6 @@ class GameTextUI {
   std::string message;
   /// Font size of Japanese texts in the layout file.
   float designedJapaneseFontSize = 0;
-  int japaneseCharsPerLine = 0;
   /// Width of the text box when the last Japanese text was wrapped.
   float lastLineWidth = 0;
   /// The text that is appearing letter by letter. No value once all of it is visible.

@@ -141,14 +141,12 @@ void GameUIPresenter::AddQuestion(const std::string& optionText, const std::stri
 // A premium option is bought in these steps:
 //  1. `AddQuestion` requests the price to display it. The listener then also shows the player's balance.
 //  2. The first tap on the option shows a button with the price. A tap on that button calls this function
-//  (see
-//     `QuestionUI`).
+//     (see `QuestionUI`).
 //  3. This function requests the price again, because an earlier purchase whose response was lost may have
 //     succeeded. If the price is below 1, the option is selected immediately.
 //  4. `BuyPremium` resolves any pending payment, checks the price and the player's balance, and pays.
 //  5. If the option still has a price afterwards, it isn't selected. The player has to tap again, so that
-//  each
-//     tap pays only once.
+//     each tap pays only once.
 //  6. As a last check, `Content::IListener::OnChoice` rejects the selected option if it isn't paid for.
 void GameUIPresenter::SelectOrBuyOption(const std::string& purchaseID, const Action& selectOption) {
   if (IsFreeOrAlreadyPaid(purchaseID)) {

@@ -143,9 +143,9 @@ void QuickTimeUI::ShowRhythmGame(const RhythmGame& game) {
   ShowTrack(game);
   ShowPicturesOnTrack(game);
   FlashOnNewOutcome(game);
-  const auto passed =
+  const auto hits =
       std::ranges::count(game.pictures, RhythmGame::Outcome::Hit, &RhythmGame::Picture::outcome);
-  passedCountText->SetText(std::to_string(passed) + " / " + std::to_string(game.pictures.size()));
+  passedCountText->SetText(std::to_string(hits) + " / " + std::to_string(game.pictures.size()));
 }
 
 // Shows the track, and the mark at which the player has to hit the pictures.

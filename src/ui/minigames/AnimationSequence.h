@@ -20,7 +20,7 @@ class AnimationSequence {
   void AddCallback(std::function<void()> callback) { AddDelayedCallback(0, std::move(callback)); }
   /// Calls `callback` when the given time has passed after the previous step.
   void AddDelayedCallback(float seconds, std::function<void()> callback) {
-    timeline.AddEvent(/*id=*/"", timeline.GetEndSeconds() + seconds,
+    timeline.AddEvent(timeline.GetEndSeconds() + seconds,
                       [callback = std::move(callback)](float /*secondsLate*/) { callback(); });
   }
 

@@ -182,7 +182,7 @@ TEST_F(TextureTest, LogsOneMessageForEachRejectedImage) {
   EXPECT_THAT(log.messages, testing::SizeIs(4));
 }
 
-TEST_F(TextureTest, UpdateCanChangeTheSizeAndKeepsTheOldImageOnFailure) {
+TEST_F(TextureTest, ReplaceImageCanChangeSizeAndKeepsOldImageOnFailure) {
   const TexturePtr texture = graphics.CreateTexture(FourColorImage(PixelFormat::RGB8));
   EXPECT_TRUE(
       texture->ReplaceImage({.format = PixelFormat::RGB8, .width = 1, .height = 3, .pixels = Bytes(9, 255)}));

@@ -72,7 +72,7 @@ class DragonbonesLoaderTest : public testing::Test {
   std::shared_ptr<ParsedFileCache> cache = std::make_shared<ParsedFileCache>();
 };
 
-TEST_F(DragonbonesLoaderTest, FindsAtlasNextToSkeletonIfKeyHasNoAtlasPath) {
+TEST_F(DragonbonesLoaderTest, FindsAtlasNextToSkeletonIfFirstAtlasPathIsEmpty) {
   const LoadResult result = Load({"a/hero_ske.json", "", "b.json"});
   EXPECT_THAT(result.loadedPaths, ElementsAre("a/hero_ske.json", "a/hero_tex.json", "a/hero.png"));
   ASSERT_TRUE(result.data);
