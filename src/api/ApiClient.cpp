@@ -82,25 +82,27 @@ ApiClient::Reply<Response> ApiClient::SendRequest(Request request, RetryPolicy r
 std::optional<AnalyticsCommand> ApiClient::CreateAnalyticsCommand(Call& call) {
   const bool isInFlight = !analyticsInFlight.expired();
   if (!analyticsSink || isInFlight || !analyticsSink->HasPendingAnalytics()) return {};
+  // Only the lifetime of this object matters: `analyticsInFlight` expires with it.
   call.analyticsLock = std::make_shared<char>();
   analyticsInFlight = call.analyticsLock;
   call.headers.push_back({"X-analytics", "1"});
   return AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
 }
 
-/// Sends an encoded request and decodes the response.
+/// Sends an encoded request and decodes the response. If the request contains analytics records, it locks
+/// their queue until the response has been processed.
 template <class Response>
 ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
-  std::string error;
-  std::optional<Response> response;
-  if (outcome.status == ApiStatus::Ok) {
-    response = DecodeResponse<Response>(outcome.response.body, call.retryPolicy, error);
-    if (response) RemoveAcknowledgedAnalytics(call, *response);
+  if (outcome.status != ApiStatus::Ok) {
+    call.analyticsLock.reset();
+    co_return tl::unexpected(HandleFailure(outcome, call));
   }
-  call.analyticsLock.reset();  // The next request can send analytics.
 
-  if (outcome.status != ApiStatus::Ok) co_return tl::unexpected(HandleFailure(outcome, call));
+  std::string error;
+  std::optional<Response> response = DecodeResponse<Response>(outcome.response.body, call.retryPolicy, error);
+  if (response) RemoveAcknowledgedAnalytics(call, *response);
+  call.analyticsLock.reset();
   if (!response) co_return tl::unexpected(HandleInvalidResponse(std::move(outcome), call, error));
   DisableAnalyticsIfRejected(outcome.response);
   co_return std::move(*response);
@@ -141,8 +143,8 @@ Failure ApiClient::HandleInvalidResponse(ApiTransport::Outcome outcome, const Ca
   return HandleFailure(outcome, call);
 }
 
-/// Calls the handler that informs the player about a forced update or maintenance. Reports other errors to
-/// the server. Returns the failure for the caller of the request.
+/// Handles a failed request. Informs the player if the server is under maintenance or requires a newer
+/// version of the game, and reports errors to the server. Returns the failure for the caller of the request.
 Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Call& call) {
   if (outcome.status == ApiStatus::Maintenance && maintenanceHandler) {
     NotifyMaintenance(outcome.response);
@@ -278,9 +280,12 @@ ApiClient::Reply<EndChapterResponse> ApiClient::EndChapter(ProgressPosition posi
       .saveProgressCommand = save});
 }
 
+/// Restarts a chapter. This can cost a ticket, so the request isn't retried if the server may have received
+/// it.
 ApiClient::Reply<RestartChapterResponse> ApiClient::RestartChapter(int dramaId, int episodeId, int chapterId,
                                                                    int saveSlot) {
   const std::string drama = std::to_string(dramaId);
+  // The server identifies commands by numbers: 050009 restarts a chapter, 050014 lists the nicknames.
   return SendRequest<RestartChapterResponse>(
       Request050009{.command050009 = Command050009{drama, std::to_string(episodeId),
                                                    std::to_string(chapterId), std::to_string(saveSlot)},
@@ -289,6 +294,8 @@ ApiClient::Reply<RestartChapterResponse> ApiClient::RestartChapter(int dramaId, 
       RetryPolicy::OnlyIfUnsent);
 }
 
+/// Tells the server that the player continues in another chapter. The response contains the saves in its
+/// episode.
 ApiClient::Reply<JumpToChapterResponse> ApiClient::JumpToChapter(int dramaId, int episodeId, int chapterId,
                                                                  int saveSlot) {
   const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);
@@ -321,7 +328,7 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
                                                        .product_num = std::to_string(productCount)},
           .localProductsCommand = LocalProductsCommand{drama, episode}},
       RetryPolicy::OnlyIfUnsent);
-  // The response lists the products of the episode, so it contains at least this one.
+  // The response lists all products of the episode, so at least the one that was just bought.
   const auto hasProducts = [](const LocalPurchaseResponse& purchase) {
     return purchase.purchasedLocalProducts && !purchase.purchasedLocalProducts->empty();
   };
@@ -393,6 +400,8 @@ ApiClient::Reply<ErrorReportResponse> ApiClient::SendErrorReport(std::string fai
                                           ErrorReportRequest{ErrorReportCommand{failedRequest, error}});
 }
 
+/// Starts a chapter with the server's command 050008, and requests the player's saves in the story. The game
+/// uses `LoadGameProgress` instead, which also requests the purchases.
 ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeId, int chapterId,
                                                        int saveSlot, RetryPolicy retryPolicy) {
   const std::string drama = std::to_string(dramaId);

@@ -6,7 +6,8 @@
 
 namespace Plotvane {
 
-/// Reads the settings from a JSON file. Returns nothing if the file is invalid or has unencrypted URLs.
+/// Reads the URLs of the game's server, and the credentials for it, from a JSON file. Returns nothing if the
+/// file is invalid or has unencrypted URLs.
 std::optional<ApiSettings> ApiSettings::Load(const std::filesystem::path& file) {
   auto settings = ReadJson<ApiSettings>(AsText(Files::Read(file).value_or(Bytes())));
   if (!settings) {

@@ -34,8 +34,8 @@ AppController::AppController(Window& window, const Clock& clock, const Options& 
   RegisterNodeDescriptions(types);
 }
 
-// Creates the stage, the menus, the loading screen and the simulated ads. Returns an error message for the
-// player, or an empty string on success.
+// Creates the stage, which shows the story, and the screens in front of it: the menus, the loading screen and
+// the simulated ads. Returns an error message for the player, or an empty string on success.
 ErrorMessage AppController::CreateScreens() {
   std::string error;
   const Stage::Options stageOptions{.language = DeviceInfo::GetLanguage(),
@@ -70,9 +70,15 @@ void AppController::CreateServices() {
   analytics = std::make_unique<AnalyticsService>(scheduler, files, types, externalServices, serviceSettings,
                                                  options.server.packageName, *crashData);
   CreateGameService();
+  CreateTicketRefill();
+}
+
+// The server gives players free tickets over time, but only on request. Creates the timer that sends these
+// requests, and the notifications that bring players back to the game.
+void AppController::CreateTicketRefill() {
   notifications = std::make_unique<LocalNotifications>(*externalServices.notifications, clock);
   reminders = std::make_unique<Reminders>(*notifications, stage->texts);
-  refill = std::make_unique<RefillTimer>(scheduler, service->GetClock(), *reminders);
+  refill = std::make_unique<RefillTimer>(stage->scheduler, service->GetClock(), *reminders);
   refill->requestRefill = [this] { return service->RequestTicketRefill(); };
   refill->onStatusReceived = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };
 }
@@ -83,7 +89,7 @@ void AppController::CreateGameService() {
   http = std::make_unique<HttpClient>(stage->scheduler, httpOptions);
   const GameService::Environment environment{
       .scheduler = stage->scheduler, .http = *http, .files = files, .types = types, .deviceClock = clock};
-  // The account's name and password are random ids.
+  // The player's user name and password are random ids.
   const ApiClient::Identity account{
       .username = identity->uuid, .password = identity->guid, .appVersion = DeviceInfo::GetVersionName()};
   const LinkSettings links = LinkSettings::Load(AssetPath("links.json"));
@@ -102,6 +108,7 @@ void AppController::CreateControllers() {
   CreateMinigameController();
 }
 
+// Creates the object that fills the menus with data and handles their buttons.
 void AppController::CreateMenuController() {
   const MenuController::Environment environment{.scheduler = stage->scheduler,
                                                 .loading = *loading,
@@ -117,6 +124,8 @@ void AppController::CreateMenuController() {
   menu = std::make_unique<MenuController>(*menuUI, environment);
 }
 
+// Creates the object that saves the player's position in the story, sells premium options and starts the next
+// chapter.
 void AppController::CreateSessionController() {
   const PlaySessionController::Environment environment{.stage = *stage,
                                                        .service = *service,
@@ -136,6 +145,7 @@ void AppController::CreateSessionController() {
   session->showError = [this](std::string message) { return ShowError(std::move(message)); };
 }
 
+// Creates the object that runs the mini-games.
 void AppController::CreateMinigameController() {
   const MinigameController::Environment environment{.stage = *stage,
                                                     .layer = menuUI->MinigameLayer(),

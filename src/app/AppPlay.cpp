@@ -25,7 +25,7 @@ Task<> AppController::PlayFromSave() {
     co_return;
   }
 
-  // The dialog with the log-in bonus would cover the retry dialog.
+  // If the player is still looking at the log-in bonus, wait: its dialog would cover the retry dialog.
   co_await WaitUntilLoginBonusClosed();
   // If the story may be outdated, reload it immediately. Otherwise, let the player decide when to retry.
   if (!MayBeOutdated(chapter)) {

@@ -17,6 +17,15 @@ std::vector<AssetManifest::Asset> ReadAssets(const pugi::xml_node& parent) {
   return assets;
 }
 
+AssetManifest::Chapter ReadChapter(const pugi::xml_node& node) {
+  AssetManifest::Chapter chapter{.path = node.attribute("path").value(),
+                                 .canvas = node.attribute("canvas").value(),
+                                 .assets = ReadAssets(node)};
+  for (const auto& metric : node.child("metrics").children("m"))
+    chapter.metrics[metric.attribute("k").value()] = metric.attribute("v").value();
+  return chapter;
+}
+
 /// Returns the assets of all episodes and chapters. A file occurs several times if several of them list it.
 std::vector<AssetManifest::Asset> ListAllAssets(const std::vector<AssetManifest::Episode>& episodes) {
   std::vector<AssetManifest::Asset> assets;
@@ -40,7 +49,7 @@ std::unordered_set<std::string> ListSourceFiles(const std::vector<AssetManifest:
 
 }  // namespace
 
-// Reads the manifest of a story package, which is an XML document.
+// Reads the manifest of a story package, an XML document that lists the files of each episode and chapter.
 std::optional<AssetManifest> AssetManifest::Parse(std::string_view text) {
   if (text.empty()) return std::nullopt;
   pugi::xml_document document;
@@ -56,35 +65,27 @@ std::optional<AssetManifest> AssetManifest::Parse(std::string_view text) {
   for (const auto& episodeNode : root.child("episodes").children("episode")) {
     Episode& episode = manifest.episodes.emplace_back();
     episode.assets = ReadAssets(episodeNode);
-    for (const auto& chapterNode : episodeNode.child("chapters").children("chapter")) {
-      Chapter& chapter = episode.chapters.emplace_back();
-      chapter.path = chapterNode.attribute("path").value();
-      chapter.canvas = chapterNode.attribute("canvas").value();
-      chapter.assets = ReadAssets(chapterNode);
-      for (const auto& metricNode : chapterNode.child("metrics").children("m"))
-        chapter.metrics[metricNode.attribute("k").value()] = metricNode.attribute("v").value();
-    }
+    for (const auto& chapterNode : episodeNode.child("chapters").children("chapter"))
+      episode.chapters.push_back(ReadChapter(chapterNode));
   }
   return manifest;
 }
 
 // Returns the files that are needed to play the story, each of them once.
 std::vector<AssetManifest::Asset> AssetManifest::Assets() const {
-  const std::vector<Asset> listed = ListAllAssets(episodes);
-  // If a file is listed with different hashes, the last one counts.
-  std::unordered_map<std::string, std::string> hashes;
-  for (const Asset& asset : listed) hashes[asset.path] = asset.hash;
-
   // The game doesn't need the sources of the chapters: it plays files that were created from them.
   const std::unordered_set<std::string> sourceFiles = ListSourceFiles(episodes);
-  std::unordered_set<std::string> addedFiles;
-  std::vector<Asset> result;
-  for (const Asset& asset : listed) {
+  std::vector<Asset> neededFiles;
+  std::unordered_map<std::string, std::size_t> indexByPath;
+  for (const Asset& asset : ListAllAssets(episodes)) {
     const bool isNeeded = !asset.path.empty() && !sourceFiles.contains(asset.path);
-    const bool isNew = addedFiles.insert(asset.path).second;
-    if (isNeeded && isNew) result.push_back({asset.path, hashes[asset.path]});
+    if (!isNeeded) continue;
+    const auto [entry, isNew] = indexByPath.try_emplace(asset.path, neededFiles.size());
+    if (isNew) neededFiles.push_back(asset);
+    // If a file is listed with different hashes, the last one counts.
+    neededFiles[entry->second].hash = asset.hash;
   }
-  return result;
+  return neededFiles;
 }
 
 }  // namespace Plotvane

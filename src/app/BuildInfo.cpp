@@ -12,6 +12,7 @@ std::filesystem::path GetFilePath() {
   return std::filesystem::read_symlink("/proc/self/exe", error).parent_path() / "build-info";
 }
 
+// Reads the build's id and commit from a JSON file, and adds them to the log and to crash reports.
 void Initialize(const std::filesystem::path& file, CrashReportMetadata& crashData) {
   const auto text = Files::Read(file);
   if (!text) return;

@@ -38,7 +38,7 @@ struct AssetManifest;
 /// - `command_id`: the save's number, which increases with each new save. See `SaveVersions`.
 /// - `data`: the save as JSON, with the command at which the story resumes
 ///
-/// **Chapters.** Starting a chapter takes two requests: the first one charges a ticket, the second one
+/// **Chapters.** Starting a chapter takes two requests: the first one deducts a ticket, the second one
 /// uploads a save at the chapter's start. If the second one fails, the ticket stays valid for the next
 /// attempt.
 ///
@@ -253,7 +253,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
   Task<Result<NewSave>> StartPaidChapter(std::string paymentId, SaveData save);
   /// Return a `Payments::Payment::id`.
   static std::string PaymentIdForNextChapter(const SaveData& currentSave);
-  static std::string PaymentIdForRestart(const SaveData& currentSave);
+  static std::string PaymentIdForChapterRestart(const SaveData& currentSave);
   void SetAnalyticsContext(const SaveData& save);
 
   // Functions that convert saves (GameServiceSaves.cpp)

@@ -64,7 +64,8 @@ UrlBuilder& UrlBuilder::Add(const std::string& key, const std::optional<std::str
   return *this;
 }
 
-// Converts the server's list of banners. Leaves out the one for this application.
+// Returns the banners that advertise the publisher's other applications. The server's list can also contain
+// one for this application: leaves that out.
 std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() const {
   if (!adBanners) return {};
   std::vector<AdBanner> banners;
@@ -123,6 +124,7 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
 
 // --- Rewards in points
 
+// Requests the reward for watching a video ad.
 Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
   std::optional<Records::VideoBonusResponse> response;
   const Payments::RewardRequest request = [this, &response] {
@@ -153,6 +155,7 @@ Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
   co_return MinigameRound{ConvertMinigameResult(result, symbol), status};
 }
 
+// Requests the additional points for watching a video ad after a round of the mini-game.
 Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {
   const Payments::RewardRequest request = [this] {
     return SendAndUpdateAccount(api.RequestMinigameAdBonus());

@@ -46,8 +46,8 @@ std::shared_ptr<const Drama::DramaData> GetStory(const std::shared_ptr<const Dat
 
 }  // namespace
 
-// Logs in and loads the story in the current language. `LoginResult::drama` is null if no story can be
-// played.
+// Logs the player in, and loads the story in the player's language. `LoginResult::drama` is the story, or
+// null if none can be played.
 Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::string> accountId,
                                                           std::optional<std::string> referrer) {
   if (!language) co_return Fail("Language not set before login");

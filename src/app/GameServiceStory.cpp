@@ -82,7 +82,7 @@ Task<Result<Drama::DramaData>> GameService::DownloadStoryDescription(std::string
   co_return std::move(*description);
 }
 
-// Stores the names under which analytics reports the options of each chapter.
+// Stores the names under which analytics reports the options that the player chooses in each chapter.
 void GameService::StoreOptionNamesForAnalytics(const AssetManifest& manifest) {
   const bool reportsOptionIds = std::ranges::count(PackagesReportingOptionIds, packageName) > 0;
   if (reportsOptionIds) return;

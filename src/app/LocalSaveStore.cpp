@@ -26,7 +26,7 @@ void LocalSaveStore::Load(const std::string& userId, const std::string& folder) 
   record.userId = userId;
 }
 
-// Returns an empty record if there is no save, or if it is corrupt.
+// Reads the player's save from the disk. Returns an empty record if there is none, or if it is corrupt.
 Data::LocalSaveData LocalSaveStore::ReadStoredSave() const {
   std::optional<Bytes> file = files.Read(path);
   // `path` is in the folder of the player's language. If there is no save, use the one outside of the
@@ -51,6 +51,7 @@ void LocalSaveStore::Save() {
   record.data->variables.erase(SaveData::NickNameVariable);
   record.data->variablesInit.erase(SaveData::NickNameVariable);
 
+  // Runs on the thread that writes the file. The next `Tick` calls `onFailure`.
   const auto reportFailure = [path = path, hasFailed = hasFailed] {
     Log::Error("Unable to write save data " + path);
     *hasFailed = true;

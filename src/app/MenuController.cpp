@@ -223,6 +223,7 @@ int MenuController::SecondsUntil(int unixTime) const {
   return unixTime > now ? unixTime - now : 0;
 }
 
+// Shows the player's balances. The returned task then shows a message if the player has won points.
 Task<> MenuController::SetWallet(UserStatus status) {
   const int wonPoints = wallet ? status.point - wallet->point : 0;
   menu.Header().SetRubies(status.ruby);

@@ -11,7 +11,10 @@ namespace Plotvane {
 PlaySessionController::PlaySessionController(Environment environment) : environment(environment) {
   environment.stage.player.content->SetListener(this);
   environment.stage.presenter->SetListener(this);
-  environment.stage.player.engine.onDecision = [this](const Engine::Target& next) { SaveDecision(next); };
+  environment.stage.player.engine.onDecision = [this](const Engine::Target& next) {
+    SaveAndUploadPosition(next);
+  };
+  // Save the backlog, the list of texts already shown, together with the player's position.
   environment.saves.beforeWrite = [&player = environment.stage.player] {
     if (player.backlog) player.backlog->Save();
   };
@@ -69,7 +72,7 @@ void PlaySessionController::SavePosition(const Engine::Target& resumeTarget, boo
   environment.saves.SetCommand(resumeTarget, delayWrite);
 }
 
-void PlaySessionController::SaveDecision(const Engine::Target& nextTarget) {
+void PlaySessionController::SaveAndUploadPosition(const Engine::Target& nextTarget) {
   SavePosition(nextTarget, /*delayWrite=*/false);
   uploadSave();
 }
@@ -91,7 +94,7 @@ bool PlaySessionController::OnChoice(const std::string& commandId, const std::st
   // The player must buy a premium option before choosing it.
   if (FindUnpaidProduct(productId)) return false;
   environment.menu.SetRubyHeaderVisible(false);
-  SaveDecision(nextCommandId);
+  SaveAndUploadPosition(nextCommandId);
   environment.analytics.SendMetric("choice", {commandId});
   return true;
 }
@@ -131,8 +134,8 @@ void PlaySessionController::BuyPremium(const std::string& productId, std::functi
   if (currentTask.IsDone()) StartTask(BuyProduct(productId, std::move(onBought)));
 }
 
-// Buys a premium option for the player. Calls `onBought` if the player owns it afterwards, even if it wasn't
-// bought just now.
+// Buys the product that the player needs to choose a premium option. Calls `onBought` if the player owns it
+// afterwards, even if it wasn't bought just now.
 Task<> PlaySessionController::BuyProduct(std::string productId, std::function<void()> onBought) {
   const bool isResolved = co_await ResolvePendingPayment();
   if (!isResolved) co_return;

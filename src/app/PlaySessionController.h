@@ -54,7 +54,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void OnInput(const Engine::Target& nextTarget) override;
   bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
                 const std::string& productId) override;
-  void OnYesNoAnswer(const std::string& nextCommandId) override { SaveDecision(nextCommandId); }
+  void OnYesNoAnswer(const std::string& nextCommandId) override { SaveAndUploadPosition(nextCommandId); }
   void OnChapterEnd(const std::string& endCommandId) override;
   void OnJumpToChapter(const std::string& jumpCommandId, const std::string& nextChapterId) override;
   void OnPause(bool paused) override;
@@ -85,7 +85,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   /// Saves on the device at which command the story will resume. `delayWrite`: whether to debounce the write.
   void SavePosition(const Engine::Target& resumeTarget, bool delayWrite);
   /// Like `SavePosition`, but without a delay, and also uploads the save to the server.
-  void SaveDecision(const Engine::Target& nextTarget);
+  void SaveAndUploadPosition(const Engine::Target& nextTarget);
   /// Shows an error once per session: while the disk is full, every save fails.
   void ShowSaveFailureOnce();
 

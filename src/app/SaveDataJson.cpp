@@ -31,6 +31,7 @@ void ForEachMember(const Json& json, const char* key, const Visitor& visit) {
 
 }  // namespace
 
+// Returns a save as JSON.
 std::string Write(const SaveData& save) {
   Json json = Json::object();
   ForEachField<SaveData>([&](const auto& field) {
@@ -46,6 +47,8 @@ std::string Write(const SaveData& save) {
   return json.dump(-1, ' ', false, Json::error_handler_t::replace);
 }
 
+// Reads a save from JSON. Returns nothing if the text isn't a save, or if it lacks the episode or the
+// chapter.
 std::optional<SaveData> Read(const std::string& text) {
   try {
     const Json json = Json::parse(text);

@@ -49,6 +49,7 @@ std::unique_ptr<Stage> Stage::Create(Window& window, const StoryPlayer::Services
   return stage;
 }
 
+// Creates everything that draws the story and plays its audio, except for the screens of its UI.
 Stage::Stage(Window& window, const StoryPlayer::Services& services, const Options& options,
              std::shared_ptr<const Font> font)
     : recordAudio(options.recordAudio),
@@ -72,14 +73,15 @@ Stage::Stage(Window& window, const StoryPlayer::Services& services, const Option
   if (options.useAudioDevice) audioDevice = std::make_unique<AudioDevice>(mixer);
 }
 
-// Registers the modules that need graphics or audio with the story's engine.
+// Registers the modules that show images and play audio. Modules implement the effects of the story's
+// commands.
 void Stage::RegisterModules() {
   const auto audio = std::make_shared<Audio>(player.engine, media);
   audio->onMainVolumeChanged = [this](float volume) { videos.SetGlobalVolume(volume); };
   player.engine.RegisterModule(audio);
   player.engine.RegisterModule(scene);
   player.engine.RegisterModule(transitions);
-  // Placed before `Content`, so that a tap in a quick-time event doesn't continue the story.
+  // Placed before the module `Content`, which would continue the story after a tap in a quick-time event.
   player.engine.RegisterModule(quickTimeEvents, /*replaceExisting=*/false, /*order=*/-100);
   player.replaceScene = [this](const Drama::Scene2DData& layout) { return SnapshotAndReplaceScene(layout); };
 }
@@ -116,6 +118,7 @@ void Stage::SetStoryLanguage(const std::string& language) {
   player.japaneseMode = presenter->IsJapaneseMode();
 }
 
+// Advances the story, its UI and its audio by one frame.
 void Stage::Step(float seconds, const Input& input) {
   scheduler.Step(seconds);
   canvas.SetSize(window.Width(), window.Height());

@@ -24,6 +24,7 @@ StoryPlayer::StoryPlayer(const Services& services, Scheduler& scheduler)
       experimental(std::make_shared<Experimental>()),
       services(services),
       scheduler(scheduler) {
+  // The engine reloads all images and sounds when this id changes.
   engine.getFileSourceId = [&files = services.files] { return files.GetSourceId(); };
   engine.RegisterModule(std::make_shared<General>(engine));
   engine.RegisterModule(experimental);

@@ -3,8 +3,8 @@
 namespace Plotvane {
 namespace {
 
-/// An installed application has its assets in a folder relative to its executable. An executable in a build
-/// folder uses the assets of the source folder.
+/// Finds the folder of the images, texts and other files that ship with the program. An installed program has
+/// it near its executable. An executable in a build folder uses the one in the source folder.
 std::filesystem::path FindAssetsFolder() {
   std::error_code error;
   const auto executable = std::filesystem::read_symlink("/proc/self/exe", error);

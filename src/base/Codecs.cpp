@@ -42,6 +42,7 @@ int ProcessChunk(int (*deflateOrInflate)(z_streamp, int), z_stream& stream, int 
 
 }  // namespace
 
+// Compresses data with zlib.
 Bytes Deflate(ByteView data, DeflateFormat format, int level) {
   constexpr int DefaultMemoryLevel = 8;
   z_stream stream{};
@@ -58,7 +59,8 @@ Bytes Deflate(ByteView data, DeflateFormat format, int level) {
   return output;
 }
 
-/// Decompresses data. Returns no value if it is corrupt, or if the result would be larger than `limit` bytes.
+// Decompresses data with zlib. Returns no value if the data is corrupt, or if the result would be larger than
+// `limit` bytes.
 std::optional<Bytes> Inflate(ByteView data, DeflateFormat format, std::size_t limit) {
   z_stream stream{};
   if (inflateInit2(&stream, WindowBits(format)) != Z_OK) return std::nullopt;
@@ -114,6 +116,8 @@ bool IsWebAddress(std::string_view path) {
   return path.starts_with("http://") || path.starts_with("https://");
 }
 
+// Encodes text for a URL: each character for which `isAllowed` returns false becomes "%" and two hexadecimal
+// digits.
 std::string PercentEncode(std::string_view text, bool (*isAllowed)(char)) {
   std::string encoded;
   for (const char c : text) {

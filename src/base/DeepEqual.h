@@ -7,8 +7,9 @@
 
 namespace Plotvane {
 
-/// Compares records, lists, maps and optional values element by element. `areEqual`: a custom comparison for
-/// all types that it accepts, for example pointers. All other values are compared with `==`.
+/// Whether two values are equal. Compares lists, maps and optional values element by element, and records
+/// (see `HasFields`) field by field. `areEqual`: a custom comparison for all types that it accepts, for
+/// example pointers. All other values are compared with `==`.
 template <class Value, class AreEqual>
 bool DeepEqual(const Value& a, const Value& b, const AreEqual& areEqual) {
   const auto compareNested = [&](const auto& x, const auto& y) { return DeepEqual(x, y, areEqual); };

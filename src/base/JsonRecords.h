@@ -50,6 +50,26 @@ concept HasFromName = requires {
 template <class T>
 bool Read(const Json& json, T& value);
 
+inline bool ReadBool(const Json& json, bool& value) {
+  if (!json.is_boolean()) return false;
+  value = json.get<bool>();
+  return true;
+}
+
+template <std::floating_point T>
+bool ReadFloat(const Json& json, T& value) {
+  if (!json.is_number()) return false;
+  value = json.get<T>();
+  return std::isfinite(value);
+}
+
+inline bool ReadString(const Json& json, std::string& value) {
+  if (!json.is_string()) return false;
+  value = json.get<std::string>();
+  return true;
+}
+
+/// Returns false if the number doesn't fit into the type.
 template <std::integral T>
 bool ReadInteger(const Json& json, T& value) {
   if (!json.is_number_integer()) return false;
@@ -72,6 +92,15 @@ bool ReadEnumName(const Json& json, Enum& value) {
   return true;
 }
 
+/// Reads an enumeration that is stored by number.
+template <class Enum>
+bool ReadEnumNumber(const Json& json, Enum& value) {
+  std::underlying_type_t<Enum> number{};
+  if (!ReadInteger(json, number)) return false;
+  value = static_cast<Enum>(number);
+  return true;
+}
+
 /// Reads a type that has a function `FromName`. An empty name leaves the default.
 template <HasFromName T>
 bool ReadFromName(const Json& json, T& value) {
@@ -81,7 +110,8 @@ bool ReadFromName(const Json& json, T& value) {
   return true;
 }
 
-/// Reads the fields of a record. Fields without a key keep their defaults.
+/// Reads the fields of a record from a JSON object. A field whose key is missing keeps its default. Returns
+/// false if any value doesn't fit its field.
 template <HasFields Record>
 bool ReadFields(const Json& json, Record& record) {
   if (!json.is_object()) return false;
@@ -112,31 +142,24 @@ bool ReadList(const Json& json, List& list) {
   return true;
 }
 
+// Selects the function that reads values of the type `T`.
 template <class T>
 bool Read(const Json& json, T& value) {
   if constexpr (std::same_as<T, bool>) {
-    if (!json.is_boolean()) return false;
-    value = json.get<bool>();
-    return true;
+    return ReadBool(json, value);
   } else if constexpr (std::floating_point<T>) {
-    if (!json.is_number()) return false;
-    value = json.get<T>();
-    return std::isfinite(value);
+    return ReadFloat(json, value);
   } else if constexpr (requires { NamesOf(T()); }) {
     return ReadEnumName(json, value);
   } else if constexpr (std::is_enum_v<T>) {
-    std::underlying_type_t<T> number{};
-    if (!ReadInteger(json, number)) return false;
-    value = static_cast<T>(number);
-    return true;
+    return ReadEnumNumber(json, value);
   } else if constexpr (std::integral<T>) {
     return ReadInteger(json, value);
   } else {
+    // A string, record, map or list keeps its default if the JSON value is `null`.
     if (json.is_null()) return true;
     if constexpr (std::same_as<T, std::string>) {
-      if (!json.is_string()) return false;
-      value = json.get<std::string>();
-      return true;
+      return ReadString(json, value);
     } else if constexpr (HasFromName<T>) {
       return ReadFromName(json, value);
     } else if constexpr (HasFields<T>) {

@@ -29,6 +29,7 @@ GuidBytes NextSecureRandomBytes() {
   return bytes;
 }
 
+/// Formats 16 bytes as hexadecimal digits with dashes: "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx".
 std::string FormatGuid(GuidBytes bytes) {
   std::string text(36, '-');
   char* next = text.data();
@@ -60,6 +61,7 @@ int Random::NextInt(int min, int exclusiveMax) {
   return std::uniform_int_distribution<int>(min, exclusiveMax - 1)(engine);
 }
 
+// Creates a random GUID: a globally unique identifier.
 std::string NewGuid() {
   const GuidBytes bytes = NextSecureRandomBytes();
   // Mark the GUID as random: version 4, variant 1.

@@ -21,7 +21,8 @@ struct LeadByte {
   unsigned char minSecondByte = 0x80, maxSecondByte = 0xBF;
 };
 
-/// Returns no value if no character starts with this byte.
+/// Parses the first byte of a UTF-8 character that has several bytes. It contains the highest bits of the
+/// character, and the number of bytes that follow. Returns no value if no character starts with this byte.
 std::optional<LeadByte> ParseLeadByte(unsigned char byte) {
   if (byte >= 0xC2 && byte <= 0xDF) return LeadByte{.bits = byte & 0x1Fu, .continuationBytes = 1};
   if (byte >= 0xE0 && byte <= 0xEF) {
@@ -39,7 +40,7 @@ std::optional<LeadByte> ParseLeadByte(unsigned char byte) {
   return std::nullopt;
 }
 
-/// Removes the first character from the text and returns it. If it is invalid or incomplete, removes its
+/// Removes the first character from a UTF-8 text and returns it. If it is invalid or incomplete, removes its
 /// valid bytes, at least one, and returns U+FFFD.
 char32_t PopCharacter(std::string_view& utf8) {
   const auto firstByte = static_cast<unsigned char>(utf8[0]);
@@ -56,11 +57,12 @@ char32_t PopCharacter(std::string_view& utf8) {
     if (byte < min || byte > max) return ReplacementCharacter;
     character = character << 6 | (byte & 0x3F);
     utf8.remove_prefix(1);
-    min = 0x80, max = 0xBF;
+    min = 0x80, max = 0xBF;  // Only the second byte can have a smaller range.
   }
   return character;
 }
 
+/// Appends a character to a UTF-8 text. It takes one to four bytes. An invalid character becomes U+FFFD.
 void AppendCharacter(std::string& utf8, char32_t c) {
   const bool isSurrogate = c >= 0xD800 && c < 0xE000;
   if (c > 0x10FFFF || isSurrogate) c = ReplacementCharacter;
@@ -89,7 +91,7 @@ bool IsAscii(std::string_view text) {
 
 }  // namespace
 
-/// Characters above U+FFFF become surrogate pairs: two code units.
+// Converts UTF-8 to UTF-16. Characters above U+FFFF become surrogate pairs, which have two code units.
 std::u16string ToUtf16(std::string_view utf8) {
   std::u16string out;
   out.reserve(utf8.size());
@@ -106,7 +108,7 @@ std::u16string ToUtf16(std::string_view utf8) {
   return out;
 }
 
-/// Combines each surrogate pair into one character.
+// Converts UTF-16 to UTF-8. Each surrogate pair becomes one character.
 std::string ToUtf8(std::u16string_view utf16) {
   std::string out;
   out.reserve(utf16.size());
@@ -145,6 +147,7 @@ std::string SanitizeUtf8(std::string_view utf8) {
   return out;
 }
 
+// Replaces control characters with U+FFFD, except tabs and line feeds.
 std::string ReplaceControlCharacters(std::string_view utf8) {
   std::string out;
   out.reserve(utf8.size());
@@ -186,8 +189,9 @@ bool IsSpace(char32_t c) {
   return isTabOrLineBreak || isTypographicSpace || OtherSpaces.find(c) != OtherSpaces.npos;
 }
 
+// Returns the text without leading and trailing white space.
 std::string_view Trimmed(std::string_view text) {
-  // Find the first and the last character that isn't white space.
+  // `begin` and `end` enclose all characters that aren't white space.
   std::size_t begin = text.size(), end = text.size();
   std::string_view remaining = text;
   while (!remaining.empty()) {
@@ -199,9 +203,10 @@ std::string_view Trimmed(std::string_view text) {
   return text.substr(begin, end - begin);
 }
 
+// Parses a decimal integer. Returns no value if the text is anything else or the number is out of range.
 std::optional<int> ToInt(std::string_view text) {
   text = Trimmed(text);
-  // `from_chars` accepts a minus sign, but no plus sign.
+  // `from_chars` accepts a minus sign, but no plus sign. "+-1" must remain invalid.
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
   int number = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);

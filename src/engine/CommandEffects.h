@@ -90,7 +90,8 @@ class CommandEffects {
     std::function<void(CommandTimeline&, const CommandPtr&, IResources&)> addEntries;
   };
 
-  /// Adds an event that runs the effect at the command's start time.
+  /// Adds an event to the timeline that runs the effect of a story command at the command's start time. Jumps
+  /// can replay the timeline, so the event may fire several times.
   template <class CommandType, class Effect>
   static void AddEvent(CommandTimeline& timeline, const std::shared_ptr<CommandType>& command,
                        IResources& resources, RunPolicy policy, Effect effect) {
@@ -107,6 +108,8 @@ class CommandEffects {
     timeline.AddEvent(command->id, command->startTime, run);
   }
 
+  /// Whether an effect may run now. While a jump fast-forwards the story to its target, some effects are left
+  /// out.
   static bool CanRunEffect(RunPolicy policy, const CommandTimeline& timeline) {
     switch (policy) {
       case RunPolicy::UnlessSkipped:

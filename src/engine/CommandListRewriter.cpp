@@ -37,8 +37,9 @@ CommandPtr MakeWait(const Commands::Content& content, const std::optional<std::s
 
 }  // namespace
 
-// Splits each `Content` line into a text and a wait. Example: PlaySFX at 0 s and Content at 1 s become Text
-// at 0 s, PlaySFX at 0 s and WaitInput at 1 s.
+// Splits each line of the story (`Content`) into two commands: one shows the text, the other one waits for
+// the player's tap. Example: PlaySFX at 0 s and Content at 1 s become Text at 0 s, PlaySFX at 0 s and
+// WaitInput at 1 s. After the last line, the tap leads to the state `nextStateID`.
 CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID) {
   const CommandList source = UpdateLegacyCommands(commands);
   CommandList result;

@@ -13,7 +13,7 @@ namespace {
 using namespace Curves;
 
 /// Each family of curves has three variants: in, out and in-out.
-constexpr std::size_t CodesPerFamily = 3;
+constexpr std::size_t VariantsPerFamily = 3;
 /// Curve families in the order of `Easing`, starting with `QuadIn`.
 constexpr Family Families[] = {
     FamilyOf<Polynomial<2>>, FamilyOf<Polynomial<3>>, FamilyOf<Expo>,   FamilyOf<Back, BackForInOut>,
@@ -30,13 +30,18 @@ float Spring(float t) {
 
 }  // namespace
 
+// Applies an easing curve, for example so that an animation starts or ends slowly. `progress`: the linear
+// progress from 0 to 1.
 float Ease(Easing easing, float progress) {
+  if (easing == Easing::Linear) return progress;
   if (easing == Easing::Spring) return Spring(progress);
+  // `Easing` lists the other curves by family: `QuadIn`, `QuadOut`, `QuadInOut`, `CubicIn` and so on.
   const auto index = static_cast<std::size_t>(easing) - static_cast<std::size_t>(Easing::QuadIn);
-  const std::size_t family = index / CodesPerFamily;
-  if (family >= std::size(Families)) return progress;
+  const std::size_t family = index / VariantsPerFamily;
+  const bool isKnown = family < std::size(Families);
+  if (!isKnown) return progress;
   const auto& [in, out, inOut] = Families[family];
-  switch (index % CodesPerFamily) {
+  switch (index % VariantsPerFamily) {
     case 0:
       return in(progress);
     case 1:

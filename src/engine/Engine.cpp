@@ -49,6 +49,9 @@ void Engine::ForEachModule(Function&& function) {
   }
 }
 
+// Adds a module, which implements a group of story commands. If a module of the same type is already
+// registered, the new one is ignored or, with `replaceExisting`, replaces it. While `PauseEngine` stops the
+// engine, this function does nothing.
 void Engine::RegisterModule(std::shared_ptr<Module> module, bool replaceExisting, int order) {
   if (!active) return;
   const auto hasSameType = [type = TypeOf(*module)](const std::shared_ptr<Module>& registered) {
@@ -97,8 +100,8 @@ Engine::Variables& Engine::GetVariables() {
   return evaluator.variables;
 }
 
-// Example: "Hello <variable player/>!" becomes "Hello Anna!". The tags are replaced from last to first, so
-// that tags in inserted values are left alone.
+// Replaces each variable tag in a text with the value of that variable: "Hello <variable player/>!" becomes
+// "Hello Anna!". The tags are replaced from last to first, so that tags in inserted values are left alone.
 std::string Engine::ReplaceVariables(std::string text) const {
   constexpr std::string_view tagPrefix = "<variable";
   constexpr std::string_view tagSuffix = "/>";
@@ -136,9 +139,10 @@ void Engine::ApplyPlaybackSettings(const PlaybackSettings& settings) {
   ForEachModule<PlaybackSettingsListener>([&](auto& module) { module.ApplyPlaybackSettings(settings); });
 }
 
-void Engine::ApplyTextSettings(bool isAutoModeOn, bool autoStopsOnTap, bool autoStaysOffAfterChoice) {
-  ForEachModule<TextSettingsListener>(
-      [&](auto& module) { module.ApplyTextSettings(isAutoModeOn, autoStopsOnTap, autoStaysOffAfterChoice); });
+void Engine::ApplyTextSettings(bool isAutoModeOn, bool autoModeStopsOnTap, bool autoModeStaysOffAfterChoice) {
+  ForEachModule<TextSettingsListener>([&](auto& module) {
+    module.ApplyTextSettings(isAutoModeOn, autoModeStopsOnTap, autoModeStaysOffAfterChoice);
+  });
 }
 
 // --- Frame
@@ -189,7 +193,8 @@ std::optional<Engine::TapPosition> Engine::PollTap() {
   return TapPosition{static_cast<int>(currentInput.pointerX), static_cast<int>(currentInput.pointerY)};
 }
 
-// Passes this frame's tap to the modules until one of them consumes it.
+// Passes this frame's tap to the modules, such as the text box and the scene, until one of them consumes it.
+// Modules can also block all taps, for example while the player has to choose an option.
 void Engine::ProcessInput() {
   const std::optional<TapPosition> tap = PollTap();
   if (!tap) return;

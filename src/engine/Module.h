@@ -76,7 +76,8 @@ class Engine::TextSettingsListener {
  public:
   virtual ~TextSettingsListener() = default;
   /// See `Engine::ApplyTextSettings`.
-  virtual void ApplyTextSettings(bool isAutoModeOn, bool autoStopsOnTap, bool autoStaysOffAfterChoice) = 0;
+  virtual void ApplyTextSettings(bool isAutoModeOn, bool autoModeStopsOnTap,
+                                 bool autoModeStaysOffAfterChoice) = 0;
 };
 
 /// Base class for the snapshots of `StateSaver` modules.

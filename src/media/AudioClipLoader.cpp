@@ -42,7 +42,7 @@ AudioFormat AudioClipLoader::DetectFormat(ByteView file) {
   return AudioFormat::Mp3;
 }
 
-/// Loads the clip with the name `keyParts[0]`. If that fails, `value` stays null.
+/// Loads the sound file with the name `keyParts[0]`. If that fails, `value` stays null.
 void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& name = keyParts.front();
   const PendingClipPtr pending(new PendingClip{.name = name, .isStreamed = isStreamed});
@@ -57,8 +57,8 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
   LoadFromResourceProvider(media, pending, onFinished);
 }
 
-/// Downloads a clip and opens it on a worker thread. Then calls `onFinished` on the main thread, even after
-/// an error.
+/// Downloads a sound file and opens it on a worker thread. Then calls `onFinished` on the main thread, even
+/// after an error.
 void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, const std::string& url,
                                const Callback& onFinished) {
   const auto onResponse = [&workers = media.workers, pending, url, onFinished](HttpResponse response) {
@@ -73,8 +73,8 @@ void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, cons
   media.http->Send({.url = url}, onResponse);
 }
 
-/// Reads a clip's file from the resource provider and opens it on a worker thread. Then calls `onFinished` on
-/// the main thread, even after an error.
+/// Reads a sound file through the resource provider and opens it on a worker thread. Then calls `onFinished`
+/// on the main thread, even after an error.
 void AudioClipLoader::LoadFromResourceProvider(Media& media, const PendingClipPtr& pending,
                                                const Callback& onFinished) {
   // If this returns false and the cached file is corrupt, `ProcessFile` downloads the file and tries again.

@@ -97,7 +97,8 @@ bool CanReadPixels(ByteView file, const Header& header) {
   return storedRows >= static_cast<std::size_t>(height);
 }
 
-/// Sets the default color masks if the file has none, and derives the alpha mask from the color masks.
+/// Determines which bits of a pixel contain red, green, blue and alpha. Uses the default bits for the colors
+/// if the file doesn't specify them.
 void CompleteChannelMasks(Header& header) {
   auto& [red, green, blue, alpha] = header.channelMasks;
   const bool has16Bits = header.bitsPerPixel == 16;
@@ -111,7 +112,8 @@ void CompleteChannelMasks(Header& header) {
   alpha = allBits & ~(red | green | blue);
 }
 
-/// Reads the palette and pads it with transparent colors, so that every pixel has a valid index.
+/// Reads the palette, the list of colors to which the pixels refer. Pads it with transparent colors, so that
+/// every pixel has a valid index. Returns no value if the file is too short.
 std::optional<std::vector<Color>> ReadPalette(ByteView file, const Header& header) {
   const std::uint32_t indexCount = 1u << header.bitsPerPixel;
   const std::size_t colorCount =
@@ -185,6 +187,7 @@ bool IsBmp(ByteView file) {
   return file.size() >= 2 && file[0] == 'B' && file[1] == 'M';
 }
 
+/// Decodes a BMP file. Returns no value if the file is corrupt or uses an unsupported variant of the format.
 std::optional<Image> Decode(ByteView file) {
   std::optional<Header> header = IsBmp(file) ? ReadHeader(file) : std::nullopt;
   if (!header || !CanReadPixels(file, *header)) return std::nullopt;

@@ -32,7 +32,7 @@ struct Header {
   std::uint32_t MipLevels() const { return flags & HasMipLevels ? std::max(1u, storedMipLevels) : 1; }
 };
 
-/// The file must be at least as long as the header.
+/// Reads the header of a DDS file. The file must be at least as long as the header.
 Header ReadHeader(ByteView file) {
   const auto field = [&](std::size_t offset) { return Images::ReadNumber(file, offset); };
   return {.headerSize = field(4),
@@ -65,7 +65,8 @@ std::optional<StoredFormat> FindCompressedFormat(const Header& header) {
   return std::nullopt;
 }
 
-/// Identifies an uncompressed format by its channel masks. Returns no value if it isn't supported.
+/// Identifies an uncompressed pixel format by its masks, which tell which bits of a pixel contain each color.
+/// Returns no value if the format isn't supported.
 std::optional<StoredFormat> FindRgbFormat(const Header& header) {
   const bool hasAlpha = header.pixelFlags & HasAlpha;
   const bool isBgr = header.HasMasks(0xFF0000, 0xFF00, 0xFF);
@@ -107,7 +108,8 @@ bool HasValidSize(const Header& header) {
          header.MipLevels() <= Images::MaxMipLevels(header.width, header.height);
 }
 
-/// Copies the pixels of a file without its largest mip levels. Returns no value if the file is too short.
+/// Copies the pixels of an image and its mip levels, which are smaller versions of the image. Leaves out the
+/// `skippedLevels` largest ones. Returns no value if the file is too short.
 std::optional<Image> CopyMipLevels(ByteView file, const Header& header, PixelFormat format,
                                    int skippedLevels) {
   const int width = static_cast<int>(header.width), height = static_cast<int>(header.height);
@@ -130,7 +132,8 @@ bool IsDds(ByteView file) {
   return file.size() >= SignatureSize && std::memcmp(file.data(), "DDS ", SignatureSize) == 0;
 }
 
-/// Decodes a DDS image. Converts its pixels only if no `PixelFormat` matches them.
+/// Decodes a DDS file, which can also contain smaller versions of its image: the mip levels. Leaves out the
+/// `skippedMipLevels` largest ones. Converts the pixels only if no `PixelFormat` matches them.
 std::optional<Image> Decode(ByteView file, int skippedMipLevels) {
   if (!IsDds(file) || file.size() < PixelsOffset) return std::nullopt;
   const Header header = ReadHeader(file);

@@ -63,8 +63,9 @@ Rect PixelArea::ToRelative(int imageWidth, int imageHeight) const {
           static_cast<float>(width) / fullWidth, static_cast<float>(height) / fullHeight};
 }
 
-/// Converts the visible area of an image to whole blocks of pixels. Returns the whole image if cropping would
-/// save less than a megabyte.
+/// Returns the area of an image that must be loaded if only `visibleArea` is visible: the visible area,
+/// extended to whole blocks of 16 x 16 pixels. Returns the whole image if cropping would save less than a
+/// megabyte.
 PixelArea ComputeCrop(const Rect& visibleArea, int imageWidth, int imageHeight) {
   const PixelArea wholeImage{0, 0, imageWidth, imageHeight};
   // If a story moves an image to extreme coordinates, the visible area can be infinite or not a number.
@@ -72,6 +73,7 @@ PixelArea ComputeCrop(const Rect& visibleArea, int imageWidth, int imageHeight) 
   if (!isFinite) return wholeImage;
 
   const PixelRange columns = ExtendToBlocks(visibleArea.x, visibleArea.width, imageWidth);
+  // Relative coordinates begin at the lower edge of the image, rows of pixels at the upper edge.
   const PixelRange rows = ExtendToBlocks(1 - visibleArea.Top(), visibleArea.height, imageHeight);
   // These pixels take up one megabyte, with 4 bytes each.
   constexpr std::int64_t MinSavedPixels = 1 << 18;

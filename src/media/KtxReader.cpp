@@ -33,8 +33,8 @@ bool IsCompressed(PixelFormat format) {
          format != PixelFormat::RGBA4444;
 }
 
-/// Moves the next mip level from the start of `file` to the end of `pixels`. Returns false if the level is
-/// corrupt.
+/// Reads the next mip level, which is the image at one of several sizes. Appends its pixels to `pixels` and
+/// removes it from the start of `file`. Returns false if it is corrupt.
 bool ReadMipLevel(ByteView& file, PixelFormat format, int width, int height, Bytes& pixels) {
   const std::size_t levelBytes = MipLevelBytes(format, width, height);
   // Uncompressed rows are padded to multiples of 4 bytes. Compressed levels are copied as a whole.
@@ -61,6 +61,8 @@ bool IsKtx(ByteView file) {
   return file.size() >= Signature.size() && std::equal(Signature.begin(), Signature.end(), file.begin());
 }
 
+/// Decodes a KTX file, which can also contain smaller versions of its image: the mip levels. Returns no value
+/// if the file is corrupt or its pixel format isn't supported.
 std::optional<Image> Decode(ByteView file) {
   if (!IsKtx(file) || file.size() < HeaderSize) return std::nullopt;
   const auto headerField = [&](std::size_t offset) { return Images::ReadNumber(file, offset); };

@@ -31,7 +31,7 @@ class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
         job(std::move(job)),
         onDone(std::move(onDone)) {}
 
-  /// Reads the file and passes it to the job. Local files are read on a worker thread.
+  /// Reads the file and passes its content to `job` on a worker thread. Local files are also read there.
   void Start() {
     const std::string path = provider.TryGetPath(name).value_or("");
     const bool isLocalFile = !path.empty() && !IsWebAddress(path);
@@ -94,7 +94,8 @@ void Media::QueueMainThreadWork(std::function<void()> work) {
   if (queueTask.IsDone()) queueTask = scheduler.Start(RunQueuedMainThreadWork());
 }
 
-/// Spends about 12 ms per frame on queued work, so that the frame rate stays steady.
+/// Calls the queued functions on the main thread. Stops after 12 ms in each frame and continues in the next
+/// one, so that the frame rate stays steady.
 Task<> Media::RunQueuedMainThreadWork() {
   using Clock = std::chrono::steady_clock;
   constexpr std::chrono::milliseconds MaxTimePerFrame{12};

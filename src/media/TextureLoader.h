@@ -25,7 +25,7 @@ class TextureLoader : public LoadableResource<Texture> {
 
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
   bool NeedsMoreData() const override {
-    return value && !media.textureStreamer.ContainsExpectedVisibleArea(*value);
+    return value && !media.textureStreamer.ContainsPredictedArea(*value);
   }
 
   /// Called once, on the main thread. The texture is null if the image is missing or corrupt.

@@ -15,7 +15,7 @@ namespace Plotvane {
 class Media;
 
 /// Texture streaming: to save memory, loads images no larger than they appear on screen, and without their
-/// invisible areas. Call `AddExpectedVisibility` before an image is loaded; otherwise the whole image is
+/// invisible areas. Call `AddPredictedVisibility` before an image is loaded; otherwise the whole image is
 /// loaded.
 class TextureStreamer {
  public:
@@ -23,11 +23,11 @@ class TextureStreamer {
 
   /// Announces the area and the size at which an image will be visible, in addition to earlier announcements.
   /// If the image's texture lacks some of these pixels, loads them in the background.
-  void AddExpectedVisibility(const std::string& path, const ImageVisibility& visibility);
+  void AddPredictedVisibility(const std::string& path, const ImageVisibility& visibility);
   /// Whether the texture contains the area that is expected to be visible, at any resolution.
-  bool ContainsExpectedVisibleArea(const Texture& texture) const;
-  /// If the texture lacks pixels that are expected to be visible, loads them. Then calls `onLoaded`, even
-  /// after an error.
+  bool ContainsPredictedArea(const Texture& texture) const;
+  /// Loads the pixels that are expected to be visible but missing in the texture. Always calls `onLoaded` at
+  /// the end: immediately if no pixels are missing, and also after an error.
   void LoadMissingPixels(const TexturePtr& texture, std::function<void()> onLoaded);
   /// Call this before drawing the image, with its current visibility. Returns false if `LoadFullImage` must
   /// be called first. Also prefetches areas that may become visible soon.
@@ -37,20 +37,20 @@ class TextureStreamer {
 
   /// Returns the area and the size at which the image is expected to be visible. Without an announcement,
   /// returns the whole image at full size.
-  ImageVisibility ExpectedVisibility(const std::string& path) const;
+  ImageVisibility PredictedVisibility(const std::string& path) const;
   /// Sets the texture that receives the image's pixels when more of them are loaded.
   void SetTexture(const std::string& path, const TexturePtr& texture);
 
  private:
   struct StreamedImage {
-    ImageVisibility expectedVisibility{.sizeOnScreen = {}, .area = {}};
+    ImageVisibility predictedVisibility{.sizeOnScreen = {}, .area = {}};
     /// Empty until the image has been loaded for the first time.
     std::optional<std::weak_ptr<Texture>> texture;
     /// Whether more pixels are being loaded for the texture.
     bool isLoading = false;
     /// Called when loading has finished, also after an error.
     std::vector<std::function<void()>> callbacks;
-    /// Whether the last attempt to load the expected pixels has failed. The next `AddExpectedVisibility`
+    /// Whether the last attempt to load the expected pixels has failed. The next `AddPredictedVisibility`
     /// tries again.
     bool hasFailed = false;
     /// Whether `LoadFullImage` couldn't load the image immediately, for example because it must be downloaded
@@ -70,12 +70,12 @@ class TextureStreamer {
   /// missing pixels, unless that has already failed.
   void RequestPixels(const std::string& path, const ImageVisibility& visibility);
   /// Reloads the image in the background if its texture has a smaller area or a lower resolution than
-  /// expected.
+  /// predicted.
   void ReloadIfPixelsAreMissing(const std::string& path);
   void ReloadTexture(const std::string& path, const TexturePtr& texture,
-                     const ImageVisibility& expectedVisibility);
+                     const ImageVisibility& predictedVisibility);
   void HandleReload(const std::string& path, const TexturePtr& texture, const TexturePtr& newTexture,
-                    const ImageVisibility& expectedVisibility);
+                    const ImageVisibility& predictedVisibility);
   void FinishLoading(const std::string& path, bool hasFailed);
   /// Loads more pixels in the background if the visible area is close to the edge of the loaded area, or if
   /// the image has grown on screen.

@@ -50,6 +50,14 @@ bool DecodePackets(ByteView packets, std::size_t pixelBytes, Bytes& pixels) {
   return true;
 }
 
+/// Reads the pixels in the order of the file. Returns false if the data is corrupt. Uncompressed data must be
+/// long enough.
+bool ReadPixels(ByteView data, const Header& header, Bytes& pixels) {
+  if (header.isRunLengthEncoded) return DecodePackets(data, header.bitsPerPixel / 8, pixels);
+  std::copy_n(data.begin(), pixels.size(), pixels.begin());
+  return true;
+}
+
 /// Reverses the order of an image's rows.
 void FlipRows(Bytes& pixels, int height) {
   const auto rowBytes = static_cast<std::ptrdiff_t>(pixels.size() / static_cast<std::size_t>(height));
@@ -59,6 +67,11 @@ void FlipRows(Bytes& pixels, int height) {
     low += rowBytes;
     high -= rowBytes;
   }
+}
+
+/// Swaps red and blue in pixels of 3 bytes.
+void SwapRedAndBlue(Bytes& pixels) {
+  for (std::size_t i = 0; i < pixels.size(); i += 3) std::swap(pixels[i], pixels[i + 2]);
 }
 
 }  // namespace
@@ -71,6 +84,7 @@ bool IsTga(ByteView file) {
   return paletteType == 0 && !hasPalette && (bitsPerPixel == 8 || bitsPerPixel == 24 || bitsPerPixel == 32);
 }
 
+/// Decodes a TGA file. Returns no value if the file is corrupt or contains a grayscale image or a palette.
 std::optional<Image> Decode(ByteView file) {
   if (!IsTga(file)) return std::nullopt;
   const Header header = ReadHeader(file);
@@ -87,18 +101,10 @@ std::optional<Image> Decode(ByteView file) {
   const std::size_t minDataBytes = header.isRunLengthEncoded ? size / MaxPixelsPerPacket : size;
   if (data.size() < minDataBytes) return std::nullopt;
   Image image = Images::CreateImage(format, header.width, header.height);
-  if (!header.isRunLengthEncoded) {
-    std::copy_n(data.begin(), size, image.pixels.begin());
-  } else if (!DecodePackets(data, header.bitsPerPixel / 8, image.pixels)) {
-    return std::nullopt;
-  }
-
+  if (!ReadPixels(data, header, image.pixels)) return std::nullopt;
   if (header.isTopRowFirst) FlipRows(image.pixels, header.height);
-  // The file stores blue, green, red. `PixelFormat` supports this order only for pixels with alpha: in
-  // others, swap red and blue.
-  if (!hasAlpha) {
-    for (std::size_t blue = 0; blue < size; blue += 3) std::swap(image.pixels[blue], image.pixels[blue + 2]);
-  }
+  // The file stores blue before red. `PixelFormat` supports this order only for pixels with alpha.
+  if (!hasAlpha) SwapRedAndBlue(image.pixels);
   return image;
 }
 

@@ -40,6 +40,8 @@ void PlayOnce(AudioSource& source, const PlayCommand& command, const EventContex
 
 }  // namespace
 
+// Registers the effect of each audio command. `Always` and `OncePerState` define whether the effect is
+// repeated when a jump replays the command.
 Audio::Audio(Engine& engine, Media& media)
     : engine(engine),
       media(media),
@@ -76,6 +78,7 @@ void Audio::SetActive(bool active) {
   voices.SetPaused(!active);
 }
 
+// Requests the audio files that the commands of the next state need.
 void Audio::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
   for (const CommandPtr& command : commands) {
     const auto* play = dynamic_cast<const PlayCommand*>(command.get());
@@ -120,6 +123,8 @@ void Audio::Reset() {
   voices.Stop();
 }
 
+// Plays a clip in a loop. If another clip is playing, that one fades out first. If `clip` is null, the
+// current clip only fades out.
 void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
   // Fading out the current clip and fading in the new one take half of the time each.
   const float halfFadeSeconds = fadeSeconds / 2;
@@ -131,14 +136,14 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
     ContinueWithClip(std::move(clip), fadeSeconds);
   } else if (IsInstant(fadeSeconds)) {
     StartClip(std::move(clip));
-    SetLoudness(1);
+    SetVolume(1);
   } else if (isPlaying) {
     // The new clip starts when the current one has faded out.
     StartFade(Fade::Out, halfFadeSeconds);
     nextClip = std::move(clip);
   } else {
     StartClip(std::move(clip));
-    SetLoudness(0);
+    SetVolume(0);
     StartFade(Fade::In, halfFadeSeconds);
   }
 }
@@ -155,9 +160,9 @@ void Audio::FadingChannel::ContinueWithClip(AudioClip::Pointer clip, float fadeI
   if (isCopy || !isPlaying) source.Play();
   isPlaying = true;
   // If a fade was interrupted, return to full volume.
-  if (loudness >= 1) return;
+  if (volume >= 1) return;
   if (IsInstant(fadeInSeconds)) {
-    SetLoudness(1);
+    SetVolume(1);
   } else {
     StartFade(Fade::In, fadeInSeconds);
   }
@@ -180,18 +185,20 @@ void Audio::FadingChannel::OnStateStart() {
   stopsAtNextUpdate = isPlaying;
 }
 
+// Continues the current fade. Called once per frame. If a new state of the story has started and hasn't
+// played the clip again, stops it.
 void Audio::FadingChannel::Update(float seconds) {
   if (stopsAtNextUpdate) return StopButKeepClip();
 
-  const bool isFadedOut = fade == Fade::Out && loudness <= 0;
-  const bool isFadedIn = fade == Fade::In && loudness >= 1;
+  const bool isFadedOut = fade == Fade::Out && volume <= 0;
+  const bool isFadedIn = fade == Fade::In && volume >= 1;
   if (isFadedOut) FinishFadeOut();  // may start to fade in the next clip
   if (isFadedIn) StopFade();
 
   if (fade == Fade::Out) {
-    SetLoudness(loudness - seconds / fadeDuration);
+    SetVolume(volume - seconds / fadeDuration);
   } else if (fade == Fade::In) {
-    SetLoudness(loudness + seconds / fadeDuration);
+    SetVolume(volume + seconds / fadeDuration);
   }
 }
 
@@ -221,9 +228,9 @@ void Audio::FadingChannel::StartFade(Fade newFade, float durationSeconds) {
   nextClip.reset();
 }
 
-void Audio::FadingChannel::SetLoudness(float newLoudness) {
-  loudness = std::clamp(newLoudness, 0.0f, 1.0f);
-  source.SetVolume(loudness * loudness * loudness);
+void Audio::FadingChannel::SetVolume(float newVolume) {
+  volume = std::clamp(newVolume, 0.0f, 1.0f);
+  source.SetVolume(volume * volume * volume);
 }
 
 void Audio::FadingChannel::StartClip(AudioClip::Pointer clip) {

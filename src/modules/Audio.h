@@ -60,16 +60,15 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     void StopFade() { StartFade(Fade::None, 0); }
     /// Removes the faded clip and starts the next one, if any.
     void FinishFadeOut();
-    void SetLoudness(float newLoudness);
+    void SetVolume(float newVolume);
 
     AudioSource source;
     Fade fade = Fade::None;
     float fadeDuration = 0;
     /// Starts when the current clip has faded out.
     AudioClip::Pointer nextClip;
-    /// 0 for silence, 1 for full volume. The volume of the source is the cube of this value, so that fades
-    /// sound even.
-    float loudness = 1;
+    /// From 0 (silence) to 1. `source` gets the cube of this value, so that fades sound even.
+    float volume = 1;
     bool isPlaying = false;
     /// Whether the next `Update` stops the clip. Set when a state of the story starts, and reset if that
     /// state plays or stops a clip before then.

@@ -9,6 +9,8 @@ namespace Plotvane {
 
 namespace UI = Commands::UI;
 
+// Registers the effects of all commands that show texts, ask the player something or end a chapter. The
+// policies, such as `UnlessSkipped`, define which effects also run while a jump fast-forwards the story.
 Content::Content(Engine& engine) : engine(engine) {
   SetListener(nullptr);  // installs a listener that does nothing
   using enum CommandEffects::RunPolicy;
@@ -84,6 +86,7 @@ void Content::CloseOptionsAndDialogs() {
 
 // --- Texts and waits
 
+// Shows a text of the story in the text box, with the current values of its variables.
 void Content::ShowText(const UI::Text& text) {
   if (!uiHost) return;
   hasText = true;
@@ -137,6 +140,8 @@ void Content::AddOption(const Option& option) {
                       [this, option] { SelectOption(option); });
 }
 
+// Called when the player selects an option of a choice. Continues the story where the option leads. If the
+// listener rejects the option, the choice stays open.
 void Content::SelectOption(const Option& option) {
   if (!engine.IsPlaying() || !option.nextID || option.nextID->empty()) return;
   const bool isAccepted = listener->OnChoice(option.id, *option.nextID, option.purchaseID);
@@ -155,7 +160,9 @@ void Content::SelectOption(const Option& option) {
 
 // --- Pop-ups
 
+// Adds a pop-up to the timeline of a state. The story continues when the player closes it.
 void Content::AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
+  // The timeline is built before the state starts, so auto mode is also off for the texts before the pop-up.
   InterruptAutoMode();
   const std::string markerId = Command::NewId();
   timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, markerId](float) {
@@ -219,10 +226,11 @@ void Content::ResumeAutoMode() {
   if (hasResumed && uiHost) uiHost->SetAutoIcon(true);
 }
 
-void Content::ApplyTextSettings(bool isAutoModeOn, bool autoStopsOnTap, bool autoStaysOffAfterChoice) {
+void Content::ApplyTextSettings(bool isAutoModeOn, bool autoModeStopsOnTap,
+                                bool autoModeStaysOffAfterChoice) {
   SetAutoMode(isAutoModeOn);
-  autoMode.stopsOnTap = autoStopsOnTap;
-  autoMode.staysOffAfterChoice = autoStaysOffAfterChoice;
+  autoMode.stopsOnTap = autoModeStopsOnTap;
+  autoMode.staysOffAfterChoice = autoModeStaysOffAfterChoice;
 }
 
 void Content::ApplyPlaybackSettings(const PlaybackSettings& settings) {

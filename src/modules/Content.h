@@ -56,7 +56,8 @@ class Content : public Engine::Module,
   void SetVisible(bool visible) override;
 
   void ApplyPlaybackSettings(const PlaybackSettings& settings) override;
-  void ApplyTextSettings(bool isAutoModeOn, bool autoStopsOnTap, bool autoStaysOffAfterChoice) override;
+  void ApplyTextSettings(bool isAutoModeOn, bool autoModeStopsOnTap,
+                         bool autoModeStaysOffAfterChoice) override;
   void OnVariablesChanged(const Engine::Variables& variables) override;
   bool IsBlockingInput() override;
   bool OnInput(int x, int y, int screenWidth, int screenHeight) override;

@@ -38,8 +38,8 @@ bool Content::AdvanceStory() {
   if (engine.IsPreparing()) return false;
   if (isPausedByPlayer) {
     SetPaused(false);
-    // Consume the tap if options or a pop-up are open. Otherwise, it may also activate an object in the
-    // scene.
+    // This tap resumes the story. The same tap may also activate an object in the scene, unless options or a
+    // pop-up are open.
     return IsDecisionPending();
   }
   if (!engine.IsPlaying() || IsDecisionPending()) return false;

@@ -43,6 +43,8 @@ bool IsInTouchArea(Vec2 position, const BoneTouch::Interaction& settings) {
 
 }  // namespace
 
+// Collects the bones of a character that the player can drag. Skips bones that the character doesn't have.
+// Also skips its root bone, because a bone is moved relative to its parent.
 BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armature& armature) {
   const Skeletons::Model& model = *armature.GetModel().skeleton;
   for (const Interaction& interaction : interactions) {
@@ -62,7 +64,8 @@ BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armatur
   std::ranges::reverse(bones);
 }
 
-// Grabs the bones that have been pressed, drags those that are held and lets the others swing back.
+// Lets the player drag parts of a character with the mouse or with fingers: a new press grabs a bone, the
+// bone follows the pointer, and it swings back when it is released.
 void BoneTouch::Update(float seconds, std::span<const Pointer> pointers, Armature& armature) {
   for (const Pointer& pointer : pointers) {
     // There can be several updates in a frame. A press that has already grabbed a bone must not grab another.

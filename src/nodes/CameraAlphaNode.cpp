@@ -43,7 +43,8 @@ float CameraAlphaNode::AlphaAtZoom(float zoom) const {
   return std::lerp(description.scaleAlphaFrom, description.scaleAlphaTo, clamped);
 }
 
-// Sets the alpha of the target images, and of all images that are direct children of target containers.
+// Makes images more or less transparent, depending on the camera's zoom. A target is the id of an image or of
+// a container. A container stands for all images that are its direct children.
 void CameraAlphaNode::Update(float) {
   const float alpha = AlphaAtZoom(parent->Camera()->Zoom());
   for (const std::string& id : description.targets) {

@@ -49,8 +49,9 @@ DragonbonesTagsNode::DragonbonesTagsNode(const Description& description)
       tags(Parse(description.tags)),
       ignoreSlots(description.ignoreSlots) {}
 
-// Parses comma-separated values, some of which begin with a key. Example: "hair:long,short,eyes:blue" gives
-// the tags "hair" with the values "long" and "short", and "eyes" with the value "blue".
+// Parses the tags that select the look of a character. They are stored as comma-separated values, some of
+// which begin with a key. Example: "hair:long,short,eyes:blue" gives the tags "hair" with the values "long"
+// and "short", and "eyes" with the value "blue".
 std::vector<DragonbonesTagsNode::Tag> DragonbonesTagsNode::Parse(std::string_view text) {
   std::vector<Tag> tags;
   std::string key = "tag";  // for values before the first key
@@ -83,8 +84,9 @@ const DragonbonesTagsNode::Tag* DragonbonesTagsNode::FindTag(const std::string& 
   return nullptr;
 }
 
-// Applies the tags to the character: if the name of a slot starts with the key of a tag, the slot shows the
-// display that matches the values of the tag.
+// Selects the look of a character by tags, each of which has a key and values. For example, the tag "eyes"
+// with the value "blue" makes the slot "eyes_left", a replaceable part of the character, show its image
+// "eyes_left_blue".
 void DragonbonesTagsNode::SetActive(bool value) {
   Node::SetActive(value);
   if (!value) return;

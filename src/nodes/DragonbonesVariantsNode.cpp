@@ -39,7 +39,9 @@ bool DragonbonesVariantsNode::Conditions::AreAllMet(const ObjectVariables& varia
                              [&](const Condition& condition) { return condition.IsMet(variables); });
 }
 
-// Selects the displays and the animation whose conditions are met. Slots without such a display are hidden.
+// Selects the look and the animation of a character, depending on variables that the story sets. Each slot, a
+// replaceable part of the character, shows the first image whose conditions are met. If there is none, the
+// slot is hidden.
 void DragonbonesVariantsNode::SetVariables(const ObjectVariables& variables) {
   DragonbonesNode* const character = FindInSameObject<DragonbonesNode>(*this, description.dragonbonesID);
   if (!character) return;

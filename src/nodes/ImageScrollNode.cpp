@@ -56,6 +56,8 @@ void ImageScrollNode::RequestResources(const Description& description, IResource
   RequestTexture({description.path}, requests, services);
 }
 
+// Prepares an image with a scrolling texture, such as a sky or a road. Only images with a perspective or many
+// repetitions need a special shader.
 ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)
     : ImageNode(graphics, description, std::move(texture)),
       speed{description.speedx, description.speedy},
@@ -75,6 +77,7 @@ ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& descript
   }
 }
 
+// Scrolls the texture of the image, such as a sky or a road.
 void ImageScrollNode::Update(float seconds) {
   elapsed += seconds;
   const Vec2 offset{FractionalPart(elapsed * speed.x), FractionalPart(elapsed * speed.y)};

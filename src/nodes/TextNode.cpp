@@ -27,6 +27,7 @@ void DrawGlyph(Image& image, const GlyphBitmap& bitmap, int left, int bottom) {
   }
 }
 
+/// Draws a text into an image with a single channel, which contains the opacity of each pixel.
 Image DrawText(const TextLayout& layout, const Font& font, float pixelSize) {
   Image image{.format = PixelFormat::Alpha8,
               .width = static_cast<int>(std::ceil(layout.width)),
@@ -36,6 +37,7 @@ Image DrawText(const TextLayout& layout, const Font& font, float pixelSize) {
   for (const TextLayout::Glyph& glyph : layout.glyphs) {
     const GlyphBitmap bitmap = font.Rasterize(glyph.id, {.fontSizeInPixels = pixelSize});
     const int left = static_cast<int>(std::lround(glyph.x)) + bitmap.left;
+    // The layout measures from the upper edge, the image from the lower edge.
     const int bottom = image.height + static_cast<int>(std::lround(glyph.y)) + bitmap.bottom;
     DrawGlyph(image, bitmap, left, bottom);
   }

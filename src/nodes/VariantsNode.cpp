@@ -1,7 +1,5 @@
 #include "nodes/VariantsNode.h"
 
-#include <algorithm>
-
 #include "scene/NodeFactories.h"
 
 namespace Plotvane::Scene2DNodes {
@@ -21,15 +19,18 @@ NodeDescriptions GetChildDescriptions(const VariantsNode::Description& descripti
   return {FindSelectedNode(description, variables)};
 }
 
-/// Applies a changed description to an existing node. Returns false if the node must be recreated.
+/// Updates a node whose description has changed. The description has a child for each value of a variable.
+/// Returns false if the node must be created again.
 bool UpdateNode(const VariantsNode::Description& previous, const VariantsNode::Description& updated,
                 Node* node, const NodeFactories& factories) {
-  const auto updateVariant = [&](const auto& previousVariant, const auto& updatedVariant) {
-    const auto& [previousValue, previousNode] = previousVariant;
-    const auto& [updatedValue, updatedNode] = updatedVariant;
-    return previousValue == updatedValue && factories.TryUpdateChild(previousNode, updatedNode, node);
-  };
-  return previous.name == updated.name && std::ranges::equal(previous.values, updated.values, updateVariant);
+  if (previous.name != updated.name || previous.values.size() != updated.values.size()) return false;
+  auto previousVariant = previous.values.begin();
+  for (const auto& [value, updatedChild] : updated.values) {
+    const auto& [previousValue, previousChild] = *previousVariant++;
+    if (value != previousValue) return false;
+    if (!factories.TryUpdateChild(previousChild, updatedChild, node)) return false;
+  }
+  return true;
 }
 
 }  // namespace

@@ -31,12 +31,13 @@ void ReadFile(Media& media, const std::string& name, std::function<void(std::opt
 
 }  // namespace
 
+// Prepares a video for playing. If possible, it is played directly from a local file. All other videos are
+// read into memory.
 void VideoLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& name = keyParts.front();
   // Looping videos are always played from memory.
   const std::string path = loop ? "" : FindLocalFile(media.provider, name);
   if (!path.empty()) {
-    // The video player reads the file itself.
     value = std::make_shared<VideoSource>(path);
     return onLoaded();
   }

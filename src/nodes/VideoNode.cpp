@@ -38,12 +38,14 @@ void VideoNode::Register(NodeRegistry& registry) {
                             {.createNode = CreateNode, .requestResources = RequestResources});
 }
 
+// Prepares a video for drawing. Some videos store their alpha channel as a grayscale image: it takes up one
+// half of each frame, and the colors take up the other half.
 VideoNode::VideoNode(Graphics& graphics, VideoPlayers& players, ResourceProvider& files,
                      const Description& nodeDescription)
     : description(nodeDescription), material(graphics.FindShader("Picture")), files(files), player(players) {
   material.Set("_Color", Color{description.r, description.g, description.b, description.a});
-  // One half of each frame contains the colors, the other half the alpha. "_AlphaOffset" contains the size of
-  // a half (x, y) and the offset from the colors to the alpha (z, w), as fractions of the frame's size.
+  // "_AlphaOffset" contains the size of a half (x, y) and the offset from the colors to the alpha (z, w), as
+  // fractions of the frame's size.
   using SeparateAlpha = Description::SeparateAlpha;
   if (description.separateAlpha == SeparateAlpha::AlphaOnRight) {
     material.SetKeyword("SEPARATE_ALPHA");

@@ -12,6 +12,7 @@ float CenterOffset(float size, float anchor, float pivot) {
   return size * (1 - (anchor + pivot));
 }
 
+/// Computes where in the atlas an image lies, and where it is drawn relative to the position of its particle.
 SpriteComponent CreateSprite(const AtlasData::Frame& atlasFrame, const BundleData::ComponentParams& params,
                              float textureHeight) {
   const AtlasData::PosSize& area = atlasFrame.frame;
@@ -37,7 +38,8 @@ std::vector<SpriteComponent> FindSprites(const BundleData::Settings& settings, c
     const auto frame = atlas.frames.find(settings.componentID);
     if (frame != atlas.frames.end()) addSprite(frame->second);
   } else if (settings.componentType == AnimatedSprite) {
-    // The frames are sorted by name, so the frames of an animation are adjacent.
+    // The frames of an animation are called "mc_<name>_<number>". `atlas.frames` is sorted by name, so they
+    // are adjacent.
     const std::string prefix = "mc_" + settings.componentID + "_";
     for (auto frame = atlas.frames.lower_bound(prefix);
          frame != atlas.frames.end() && frame->first.starts_with(prefix); ++frame)

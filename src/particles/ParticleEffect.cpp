@@ -21,7 +21,8 @@ void ParticleEffect::Update(float seconds) {
   std::erase_if(particles, [](const Particle& particle) { return particle.dead; });
 }
 
-/// Starts an emitter or a sequence, and its children.
+/// Starts an emitter, which creates particles, or a sequence of emitters. Also starts its children. Returns
+/// null if it doesn't exist or if too many are running.
 std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& spawn, Vec2 parentPosition,
                                                       float parentRotation) {
   if (spawnDepth >= MaxSpawnDepth || instances.size() >= MaxInstances) return nullptr;

@@ -47,7 +47,7 @@ void AddParticle(Mesh& mesh, const Particle& particle) {
   const ParticleQuad quad(particle);
   const Vec2 size = quad.halfSize * 2;
   AddQuad(mesh, {-quad.halfSize.x, -quad.halfSize.y, size.x, size.y}, quad.atlasArea, particle.color);
-  // The new vertices surround the origin. Rotate them, and move them to the particle.
+  // The new vertices are centered on the origin. Rotate them, and move them to the particle.
   const Vec2 direction = UnitVector(quad.angle);
   for (Vertex& vertex : std::span(mesh.vertices).last(VerticesPerQuad)) {
     vertex.position = quad.center + Rotate(vertex.position, direction);

@@ -5,6 +5,7 @@
 
 namespace Plotvane::Particles {
 
+/// Runs the next step of the sequence if it is due.
 void SequenceEffect::Update(float seconds, ParticleEffect& effect) {
   if (finished) return;
   time += seconds;

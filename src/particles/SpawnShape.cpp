@@ -15,13 +15,14 @@ constexpr float FullCircleTolerance = 0.1F;
 
 }  // namespace
 
-/// Distributes the particles of the next burst evenly over a ring or an arc.
+/// Distributes the particles of the next burst (those that are created at the same time) evenly over a ring
+/// or an arc.
 void SpawnShape::StartBurst(int particleCount) {
   const float arcAngle = settings.params.angle;
   const bool isFullCircle = 2 * Pi - arcAngle < FullCircleTolerance;
   if (isFullCircle) {
-    // About a full turn, so nearly the same direction as 0. Exactly 0 would slightly rotate some existing
-    // effects.
+    // Start at `arcAngle` instead of 0. The directions are almost the same, but starting at 0 would slightly
+    // rotate existing effects.
     nextAngle = arcAngle;
     angleStep = arcAngle / static_cast<float>(particleCount);
   } else {

@@ -42,6 +42,8 @@ void WritePairs(Writer& out, const Pairs<T>& pairs) {
   }
 }
 
+/// Writes a record as a map from the names of its fields to their values. A command, which tells the server
+/// what to do, also has an entry with its code.
 template <KeyedRecord R>
 void WriteKeyedRecord(Writer& out, const R& record) {
   const std::size_t codeEntries = IsCommand<R> ? 1 : 0;
@@ -141,6 +143,8 @@ bool ReadField(Reader& in, std::string_view name, R& record) {
   return isFound;
 }
 
+/// Reads a record that is stored as a map from the names of its fields to their values. Skips entries for
+/// which the record has no field.
 template <KeyedRecord R>
 void ReadKeyedRecord(Reader& in, R& record) {
   ClearOptionalMembers(record);

@@ -78,6 +78,7 @@ void Writer::WriteInt(std::int32_t value) {
   }
 }
 
+/// Writes a string: a header with its length, then its bytes.
 void Writer::WriteText(std::string_view value) {
   if (value.size() <= MaxFixStrSize) {
     bytes.push_back(static_cast<std::uint8_t>(FixStr + value.size()));
@@ -135,7 +136,8 @@ bool Reader::ReadBool() {
   return lead == True;
 }
 
-/// Reads a number in any format except for 64-bit integers. Throws if it doesn't fit into 32 bits.
+/// Reads an integer. Accepts all number formats except for 64-bit integers, and removes the fractional part.
+/// Throws if the number doesn't fit into 32 bits.
 std::int32_t Reader::ReadInt() {
   const std::uint8_t lead = ReadLeadByte();
   if (IsFixInt(lead)) return static_cast<std::int8_t>(lead);

@@ -39,6 +39,7 @@ std::optional<Bytes> ReadToEnd(zip_file_t* file, std::uint64_t expectedBytes) {
   }
 }
 
+/// Extracts a file from a zip archive. Returns no value if the file is corrupt, encrypted or too large.
 std::optional<Bytes> Extract(zip_t* archive, std::uint64_t index) {
   zip_stat_t info;
   if (zip_stat_index(archive, index, 0, &info) != 0 || !(info.valid & ZIP_STAT_SIZE)) return std::nullopt;
@@ -55,6 +56,7 @@ std::optional<Bytes> Extract(zip_t* archive, std::uint64_t index) {
 
 }  // namespace
 
+/// Opens an archive file. If that fails, logs an error.
 ZipResourceProvider::ZipResourceProvider(const std::filesystem::path& file) {
   int code = 0;
   archive = zip_open(file.c_str(), ZIP_RDONLY, &code);
@@ -66,12 +68,14 @@ ZipResourceProvider::ZipResourceProvider(const std::filesystem::path& file) {
   IndexFiles();
 }
 
+/// Opens an archive that is already in memory. If that fails, logs an error.
 ZipResourceProvider::ZipResourceProvider(Bytes bytes) : memory(std::move(bytes)) {
   zip_error_t error;
   zip_error_init(&error);
   zip_source_t* source = zip_source_buffer_create(memory.data(), memory.size(), 0, &error);
   if (source) archive = zip_open_from_source(source, ZIP_RDONLY, &error);
   if (!archive) {
+    // Only an open archive frees its source.
     zip_source_free(source);
     Log::Error("Unable to read zip, error: " + ConsumeError(error));
   }

@@ -53,12 +53,14 @@ ImageArea FindImageArea(const Rect& bounds, float margin, const Camera& view, Ve
   return {.pixels = pixels, .world = worldToScreen.Inverse()->TransformedBounds(pixels)};
 }
 
-/// Renders the nodes that are on `layer` to a new image.
+/// Renders the nodes that are on `layer` to a new image. `format`: the pixel format that the nodes need while
+/// they are being drawn.
 RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLayer& layer,
                             const ImageArea& area, PixelFormat format, Graphics& graphics) {
   const RenderTargetPtr image =
       SceneSnapshot::Create(graphics, static_cast<int>(area.pixels.width),
                             static_cast<int>(area.pixels.height), {.withAlpha = true});
+  // The format of the image depends on the device. If it differs, copy the finished drawing to the image.
   const bool canDrawDirectly = image->Format() == format;
   const RenderTargetPtr canvas =
       canDrawDirectly ? image : graphics.AcquireTarget(image->Width(), image->Height(), format);
@@ -75,8 +77,9 @@ RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLa
 
 }  // namespace
 
-// Renders a separate image for each layer on which the object has nodes. With a single image, other objects
-// could no longer appear between these layers.
+// Renders an object of the scene to images, which are drawn in its place during a transition. Each layer on
+// which the object has nodes gets an image of its own: with a single image, other objects could no longer
+// appear between these layers.
 std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material& effect, float margin,
                                            Graphics& graphics, Vec2 screenSize) {
   auto imposter = std::make_shared<Imposter>();

@@ -30,7 +30,8 @@ bool LiveUpdate::CanStart() const {
   return !isLoading && !scene->services.engine.IsPreparing();
 }
 
-// Replaces the descriptions of the scene and updates the objects of the current state.
+// Updates the running scene after its objects have been edited: replaces the descriptions from which the
+// objects are built, and then updates the objects themselves.
 void LiveUpdate::StartPendingUpdate() {
   NodeDescriptions descriptions = std::move(*pendingDescriptions);
   pendingDescriptions.reset();
@@ -56,7 +57,7 @@ void LiveUpdate::Cancel() {
   CallAll(std::exchange(pendingCallbacks, {}));
 }
 
-void LiveUpdate::SetState(const CommandList& newCommands, IResources& newResources) {
+void LiveUpdate::OnStateStart(const CommandList& newCommands, IResources& newResources) {
   // A replay starts the same state again, so its commands and resources are unchanged.
   if (stateResources == &newResources) return;
   stateCommands = newCommands;
@@ -85,7 +86,8 @@ std::vector<LiveUpdate::ObjectToRebuild> LiveUpdate::UpdateObjectsInPlace() {
   return remaining;
 }
 
-// Loads the files of the new descriptions and then rebuilds the objects. The story is paused until then.
+// Rebuilds edited objects of the scene as soon as the files that they need are loaded. The story is paused
+// until then.
 void LiveUpdate::LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> changedObjects) {
   // Request the files for all commands of the state: commands that haven't run yet may also add objects whose
   // descriptions have changed.
@@ -95,7 +97,7 @@ void LiveUpdate::LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> changed
   // The story is paused as long as `onLoaded` exists, because it owns a pause lock.
   auto onLoaded = [this, weakObjects = std::weak_ptr(objectsToRebuild),
                    pauseLock = scene->services.engine.PauseClock()] {
-    // If a new state has started in the meantime, `SetState` has reset `objectsToRebuild`.
+    // If a new state has started in the meantime, `OnStateStart` has reset `objectsToRebuild`.
     const auto objects = weakObjects.lock();
     const bool isCanceled = objects == nullptr;
     if (!isCanceled) HandleFilesLoaded(*objects);

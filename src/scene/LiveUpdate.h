@@ -31,7 +31,7 @@ class LiveUpdate {
   /// Discards the pending update. Must be called when the scene switches to another chapter.
   void Cancel();
   /// Must be called when a state starts, with the commands and resources of the state.
-  void SetState(const CommandList& newCommands, IResources& newResources);
+  void OnStateStart(const CommandList& newCommands, IResources& newResources);
 
  private:
   /// An object that must be rebuilt, and its description before and after the update.

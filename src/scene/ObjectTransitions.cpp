@@ -62,6 +62,7 @@ struct TransitionEffect {
   float margin = 0;
 };
 
+/// Returns how an object appears or disappears in this type of transition.
 TransitionEffect EffectOf(ObjectTransition::Type type) {
   using enum ObjectTransition::Type;
   static const std::map<ObjectTransition::Type, TransitionEffect> effects{
@@ -113,6 +114,8 @@ class TransitionPlayer {
         effect(EffectOf(this->command->type)),
         shader(ShaderLoader::Find(effect.shader, resources)) {}
 
+  /// Makes the object visible. If the transition uses a shader, the object itself is then hidden again, and
+  /// an image of it is drawn instead.
   void Start() {
     SceneObject* object = FindAddedObject(*scene, command->objectID);
     if (!object) return;
@@ -126,6 +129,7 @@ class TransitionPlayer {
     SetProgress(0);
   }
 
+  /// Called in each frame of the transition. `progress` goes from 0 to 1, also while the object disappears.
   void SetProgress(float progress) {
     SceneObject* object = FindAddedObject(*scene, command->objectID);
     if (!object) return;
@@ -173,6 +177,7 @@ void RequestObjectTransition(const ObjectTransition& command, IResourceRequests&
   ShaderLoader::Request(effect.shader, requests, services.media, WarmUpTransition);
 }
 
+// Adds a transition to the timeline, in which an object of the scene appears or disappears.
 void AddObjectTransition(CommandTimeline& timeline, const std::shared_ptr<Scene>& scene,
                          const std::shared_ptr<ObjectTransition>& command, IResources& resources) {
   if (command->time < MinDuration) {

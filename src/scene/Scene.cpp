@@ -10,6 +10,7 @@
 
 namespace Plotvane {
 
+// Removes all objects, and sets up the layers and the camera for another chapter.
 void Scene::SetLayout(Drama::Scene2DData newLayout) {
   drawOrder.clear();
   objects.clear();
@@ -18,6 +19,7 @@ void Scene::SetLayout(Drama::Scene2DData newLayout) {
   for (const LayerDescription& description : layout->layers) {
     if (description.name.empty()) continue;
     SceneLayer& layer = layers.emplace_back(description.name);
+    // Treat almost 1 as 1. Otherwise, moving the camera would shift the layer against others with 1.
     const bool differsFromOne = std::abs(description.influence - 1) > 0.01F;
     layer.parallaxFactor = differsFromOne ? description.influence : 1;
   }
@@ -38,8 +40,8 @@ NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
   return found == descriptions.end() ? nullptr : found->second;
 }
 
-// Prepares the objects of a new state. Existing objects that the state adds again are reused, to avoid
-// recreating their nodes. All objects are hidden until the state's commands add them.
+// Prepares the scene for a new state, a section of the story. Existing objects that the state adds again are
+// reused, to avoid recreating their nodes. All objects are hidden until the state's commands add them.
 void Scene::ResetForNewState(const std::vector<PreparedObject>& preparedObjects) {
   std::unordered_set<std::string_view> usedIds;
   for (const PreparedObject& prepared : preparedObjects) usedIds.insert(prepared.objectID);

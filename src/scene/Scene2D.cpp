@@ -63,7 +63,7 @@ bool Scene2D::Apply(CommandTimeline& timeline, const CommandPtr& command, IResou
 void Scene2D::OnStateStart(CommandTimeline&, const CommandList& commands, IResources& resources) {
   if (!HasLayout()) return;
   scene->ResetForNewState(sceneCommands.PrepareObjects(commands, /*requests=*/nullptr));
-  liveUpdate.SetState(commands, resources);
+  liveUpdate.OnStateStart(commands, resources);
 }
 
 void Scene2D::UpdateModule(CommandTimeline&, float seconds) {

@@ -44,7 +44,7 @@ class SceneCamera {
   void MoveTo(const Placement& target);
   /// Returns the target of the last finished move. The next move starts there.
   const Placement& LastReachedTarget() const { return lastReachedTarget; }
-  /// 1 if the camera doesn't zoom, above 1 if it zooms in.
+  /// 1 is no zoom. Above 1, the camera is zoomed in.
   float Zoom() const { return zoom; }
   /// Performs one step of a camera shake: offsets the named layers until the next step or movement of the
   /// camera.

@@ -37,6 +37,9 @@ class SceneCommands {
   void RegisterCameraCommands();
   static void AddAnimation(const std::shared_ptr<Commands::Scene2D::AnimateObject>& command,
                            CommandTimeline& timeline, const Context& context);
+  template <class CommandType>
+  static void AddObjectCreation(const std::shared_ptr<CommandType>& command, CommandTimeline& timeline,
+                                const Context& context);
 
   template <class CommandType, class AddEntries>
   void RegisterHandler(AddEntries addEntries);
@@ -46,8 +49,6 @@ class SceneCommands {
   void RegisterInterpolatedEffect(Effect effect, int updateOrder = 0);
   template <class CommandType, class Effect>
   void RegisterContinuousEffect(Effect effect, int updateOrder);
-  template <class CommandType>
-  void RegisterObjectCreatingCommand(const char* objectIdPrefix);
 
   std::shared_ptr<Scene> scene;
   CommandEffects effects;

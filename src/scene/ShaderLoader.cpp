@@ -14,9 +14,8 @@ ShaderPtr FindAndWarmUp(Graphics& graphics, const std::string& name, ShaderLoade
 
 }  // namespace
 
-// Compiling the shader on the main thread would delay the next frames. A worker thread therefore uses the
-// shader first, which compiles it. Repeating this on the main thread is fast, because the driver has cached
-// the result.
+// Loads a shader without delaying the next frames. A worker thread uses it first, so that the driver compiles
+// it there. Repeating this on the main thread is fast, because the driver has cached the result.
 void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   Graphics& graphics = *media.graphics;
   const std::string& name = keyParts.front();

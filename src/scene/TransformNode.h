@@ -42,7 +42,8 @@ class TransformNode : public Node {
 
   virtual Node& AddChild(std::unique_ptr<Node> child);
   const std::vector<std::unique_ptr<Node>>& Children() const { return children; }
-  /// Shows a child. Called for each child that the object's variables select.
+  /// Shows a child. Called for each child that the object has with its current variables. A variable can
+  /// decide, for example, which hat a character wears.
   virtual void ShowChild(Node& child) { child.SetActive(true); }
   /// Hides all children except `visibleChildren`. Also hides the descendants of the hidden children, so that
   /// they restart when they are shown again.

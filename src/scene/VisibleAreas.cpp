@@ -54,6 +54,8 @@ void AddCameraTarget(Movements& movements, const auto& command) {
   if (!isNew) entry->second = std::min(entry->second, command.startTime);
 }
 
+/// Collects the positions to which a command moves an object or the camera. Objects whose positions aren't
+/// computed in advance are marked as unpredictable: they are loaded completely.
 void AddMovement(Movements& movements, const Command* command) {
   if (const auto* move = dynamic_cast<const MoveCameraXY*>(command)) {
     movements.camera.placements.push_back({move->x, move->y, move->scale});
@@ -95,8 +97,9 @@ void AddAnchorTransforms(std::vector<Affine>& transforms, const Scene& scene, co
   scene.factories.VisitDescriptions(description, variables, addAnchor);
 }
 
-/// Returns the possible transforms of a camera target relative to its object. There can be several, because
-/// the position of an anchor can differ between the variants of the object.
+/// Returns where a camera target can be within its object. The target is the point on which a command centers
+/// the camera: the position of the object or one of its anchors, which are named points. There can be several
+/// results, because the position of an anchor can differ between the variants of the object.
 ///
 /// `firstTime`: when the camera is first centered on the target. Returns an empty list if this state adds the
 /// object only later than that: the camera then starts at the object that the previous state has left in the
@@ -126,16 +129,19 @@ std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList
   return transforms;
 }
 
-/// Adds each placement at which the camera is centered on one of its targets. A target can have several
-/// positions, because its object can move, and the anchor can differ between the object's variants.
+/// Commands can center the camera on an object or one of its anchors. Adds each placement that the camera can
+/// have then. There can be several, because the object can move, and the anchor can differ between the
+/// variants of the object.
 void AddCameraPlacementsAtTargets(Movements& movements, const Scene& scene, const CommandList& commands) {
   for (const auto& [target, firstTime] : movements.cameraTargets) {
     const auto moved = movements.objects.find(target.objectID);
     const Path objectPath = moved == movements.objects.end() ? Path() : moved->second;
     std::vector<Affine> transforms;
     if (!objectPath.isUnpredictable) transforms = FindTransformsInObject(scene, commands, target, firstTime);
-    if (transforms.empty()) movements.camera.isUnpredictable = true;
-
+    if (transforms.empty()) {
+      movements.camera.isUnpredictable = true;
+      continue;
+    }
     for (const Placement& objectPlacement : objectPath.placements) {
       for (const Affine& targetToObject : transforms) {
         const Affine targetToScene = TransformOf(objectPlacement) * targetToObject;
@@ -256,10 +262,13 @@ ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const st
   visibility.sizeOnScreen = {std::abs(imageArea.width) * pixelsPerUnit,
                              std::abs(imageArea.height) * pixelsPerUnit};
 
-  // In the image's own coordinates, its lower left corner is (0, 0) and its upper right corner is (1, 1).
+  // Convert the visible area to image coordinates. There, the lower left corner of the image is (0, 0), and
+  // the upper right corner is (1, 1).
   const Affine imageToContainer{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
-  const std::optional<Affine> objectToImage = (containerToObject * imageToContainer).Inverse();
+  const Affine imageToObject = containerToObject * imageToContainer;
+  const std::optional<Affine> objectToImage = imageToObject.Inverse();
   const Rect* visibleArea = FindVisibleArea(objectID, layer);
+  // By default, `visibility.area` is the whole image. This applies if the visible area can't be predicted.
   if (visibleArea && objectToImage) visibility.area = objectToImage->TransformedBounds(*visibleArea);
   return visibility;
 }

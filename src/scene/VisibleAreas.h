@@ -30,8 +30,8 @@ class VisibleAreas {
   /// Number of screen pixels per design unit, at the largest zoom of the camera and the largest scale of an
   /// object.
   float maxPixelsPerUnit = 1;
-  /// For each layer, the area that may be visible, in the coordinates of the layer. Applies to objects that
-  /// don't move.
+  /// For each layer, the area that may be visible, in the coordinates of the layer. Objects that no command
+  /// moves use the same coordinates.
   AreaByLayer layerAreas;
   /// For each object that moves, by id: the same areas in the coordinates of the object.
   std::map<std::string, AreaByLayer> objectAreas;

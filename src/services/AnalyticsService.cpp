@@ -61,8 +61,8 @@ std::string JoinWithSemicolons(const std::vector<std::string>& values) {
 
 }  // namespace
 
-/// Reads the analytics records that the server hasn't acknowledged yet. Then starts the attribution service,
-/// push messages and the social login.
+/// Reads the analytics records that the server hasn't acknowledged yet. Then starts the external services:
+/// the attribution service, which determines how players found the game, push messages and the social login.
 AnalyticsService::AnalyticsService(Scheduler& scheduler, const LocalFileStore& files,
                                    const RecordTypes& types, const ExternalServices& externalServices,
                                    const ServiceSettings& settings, const std::string& applicationId,
@@ -93,8 +93,8 @@ void AnalyticsService::SetContext(int episodeId, int chapterId, std::optional<Ch
   this->choiceMetrics = std::move(choiceMetrics);
 }
 
-/// Queues a record with the values, joined by semicolons. A choice is reported under the name that the
-/// chapter's metrics define for it, if any.
+/// Adds a record to the queue of analytics data. Several values are joined by semicolons. If the chapter
+/// defines a name for a choice, the choice is reported under that name.
 void AnalyticsService::SendMetric(const std::string& key, std::vector<std::string> values) {
   const bool isSingleChoice = key == "choice" && values.size() == 1;
   if (choiceMetrics && isSingleChoice) {
@@ -185,6 +185,8 @@ void AnalyticsService::Flush() {
 
 // --- Attribution
 
+/// Returns the name of the app store: the fourth part of the application id, such as "market" in
+/// "net.studio.game.market".
 std::string AnalyticsService::StoreName(const std::string& applicationId) {
   constexpr int partsBeforeStore = 3;
   std::size_t start = 0;

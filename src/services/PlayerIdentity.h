@@ -10,7 +10,7 @@
 
 namespace Plotvane {
 
-/// The player's account. Two random ids are its name and password on the game's server. They are stored
+/// The player's account. Two random ids are its user name and password on the game's server. They are stored
 /// twice, in the settings and in the file "ug", so that the account isn't lost with one of them. Also signs
 /// in to the device's game services.
 class PlayerIdentity {
@@ -19,7 +19,7 @@ class PlayerIdentity {
   PlayerIdentity(Settings& settings, const LocalFileStore& files, PlatformGameServices& gameServices,
                  std::string gameServicesId, CrashReportMetadata& crashData);
 
-  /// The name and the password of the player's account.
+  /// The player's user name and password.
   const std::string uuid, guid;
 
   /// Stores the ids if they aren't stored yet. Returns false if that fails. No account should be created

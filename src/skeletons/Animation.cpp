@@ -23,6 +23,7 @@ void ApplyAttachment(const AttachmentChannel& channel, float time, const SkinAtt
   slot.deform.clear();
 }
 
+/// Adds the offsets by which a keyframe moves the vertices of a shape, multiplied by `weight`.
 void AddOffsets(const DeformChannel::DeformKey& key, float weight, std::vector<Vec2>& deform) {
   if (weight == 0 || key.firstInfluence >= deform.size()) return;
   const std::size_t count = std::min(key.offsets.size(), deform.size() - key.firstInfluence);
@@ -32,12 +33,14 @@ void AddOffsets(const DeformChannel::DeformKey& key, float weight, std::vector<V
   }
 }
 
+/// Deforms the mesh that a slot shows: moves its vertices to their animated positions at `time`.
 void ApplyDeform(const DeformChannel& channel, float time, SlotPose& slot) {
-  if (!slot.attachment || slot.attachment->deformId != channel.deformId) return;
-  if (time < channel.keys.front().time) return;
+  const bool showsAnimatedMesh = slot.attachment && slot.attachment->deformId == channel.deformId;
+  if (!showsAnimatedMesh || time < channel.keys.front().time) return;
   slot.deform.assign(slot.attachment->shape->influences.size(), {});
   const std::size_t current = FindKey(channel.keys, time), next = current + 1;
   if (next == channel.keys.size()) return AddOffsets(channel.keys[current], /*weight=*/1, slot.deform);
+  // Between two keyframes, use the weighted average of their offsets.
   const float nextWeight = Interpolate(channel.keys[current], channel.keys[next].time, /*endValue=*/1, time);
   AddOffsets(channel.keys[current], 1 - nextWeight, slot.deform);
   AddOffsets(channel.keys[next], nextWeight, slot.deform);
@@ -51,6 +54,7 @@ void ApplyDrawOrder(const std::vector<DrawOrder>& drawOrders, float time, Pose& 
 
 }  // namespace
 
+// Sets the animated values of a pose, such as the rotation of each bone, to those at `time`.
 void Animation::Apply(float time, const SkinAttachments& skinAttachments, Pose& pose) const {
   ApplyChannels(bones, time, pose.bones);
   ApplyChannels(slots, time, pose.slots);

@@ -48,8 +48,23 @@ void DecomposeAxes(const Affine& axes, BonePose& pose) {
     y = y * -1;
   }
   pose.rotation = AngleOf(x);
+  // The shear is the deviation from a right angle between the two axes.
   pose.shearX = 0;
   pose.shearY = WrapDegrees(AngleOf(y) - pose.rotation - 90);
+}
+
+/// Sets the rotation, scale and shear of a bone that inherits the rotation of its parent, but not its scale.
+/// `toParent` is the inverse of `parent`.
+void DecomposeWithoutParentScale(const Affine& transform, const Affine& parent, const Affine& toParent,
+                                 bool keepsReflection, BonePose& pose) {
+  // A negative `scaleX` reverses the x axis.
+  const Vec2 direction = AxisX(transform) * (pose.scaleX < 0 ? -1.0F : 1.0F);
+  const float rotation = AngleOf(TransformDirection(toParent, direction));
+  const std::optional<Affine> toRotatedAxes =
+      RotationWithoutScale(parent, rotation, keepsReflection).Inverse();
+  if (!toRotatedAxes) return;
+  DecomposeAxes(*toRotatedAxes * transform, pose);
+  pose.rotation += rotation;
 }
 
 }  // namespace
@@ -64,6 +79,8 @@ Vec2 TransformDirection(const Affine& transform, Vec2 vector) {
   return {transform.a * vector.x + transform.c * vector.y, transform.b * vector.x + transform.d * vector.y};
 }
 
+// Returns the part of the parent's transform that a bone inherits. For example, a bone can follow the
+// position and the rotation of its parent, but not its scale.
 Affine InheritedTransform(const Bone& bone, const Affine& parent) {
   Affine inherited = parent;
   if (bone.inheritMode == InheritMode::Nothing) inherited = {};
@@ -76,9 +93,12 @@ Affine InheritedTransform(const Bone& bone, const Affine& parent) {
   return inherited;
 }
 
+// Computes the transform of a bone in the skeleton: combines the bone's pose, which is relative to its
+// parent, with the transform of the parent.
 Affine ComputeTransform(const Bone& bone, const Affine& parent, const BonePose& pose) {
   Affine transform;
   if (IgnoresParentScale(bone.inheritMode)) {
+    // `RotationWithoutScale` already includes the bone's own rotation.
     BonePose unrotated = pose;
     unrotated.rotation = 0;
     const bool keepsReflection = bone.inheritMode == InheritMode::NoScale;
@@ -94,6 +114,8 @@ Affine ComputeTransform(const Bone& bone, const Affine& parent, const BonePose& 
   return transform;
 }
 
+// Computes the pose of a bone, which is relative to its parent, from the bone's transform in the skeleton:
+// the inverse of `ComputeTransform`.
 BonePose ComputePose(const Bone& bone, const Affine& parent, const Affine& transform,
                      const BonePose& previous) {
   BonePose pose = previous;
@@ -104,20 +126,12 @@ BonePose ComputePose(const Bone& bone, const Affine& parent, const Affine& trans
   pose.x = localPosition.x;
   pose.y = localPosition.y;
 
-  // `base` is the transform to which the bone's pose is applied. Usually, that is the one inherited from the
-  // parent. If the bone ignores its parent's scale, it also includes the bone's own rotation, as in
-  // `ComputeTransform`.
-  Affine base = InheritedTransform(bone, parent);
-  float baseRotation = 0;
   if (IgnoresParentScale(bone.inheritMode)) {
-    const Vec2 direction = AxisX(transform) * (previous.scaleX < 0 ? -1.0F : 1.0F);
-    baseRotation = AngleOf(TransformDirection(*toParent, direction));
-    base = RotationWithoutScale(parent, baseRotation, bone.inheritMode == InheritMode::NoScale);
+    const bool keepsReflection = bone.inheritMode == InheritMode::NoScale;
+    DecomposeWithoutParentScale(transform, parent, *toParent, keepsReflection, pose);
+  } else if (const std::optional<Affine> toInherited = InheritedTransform(bone, parent).Inverse()) {
+    DecomposeAxes(*toInherited * transform, pose);
   }
-  const std::optional<Affine> toBase = base.Inverse();
-  if (!toBase) return pose;
-  DecomposeAxes(*toBase * transform, pose);
-  pose.rotation += baseRotation;
   return pose;
 }
 

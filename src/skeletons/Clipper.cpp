@@ -101,9 +101,9 @@ Vertex Interpolate(const Vertex& a, const Vertex& b, float fraction) {
 
 }  // namespace
 
-// `ClipTriangle` requires convex polygons. A concave polygon is split into convex pieces by ear clipping: cut
-// off triangles until the remaining polygon is convex. Merging these triangles where possible results in
-// fewer pieces, and thus in fewer visible seams.
+// Sets the polygon to which triangles are clipped, and splits it into convex pieces, because `ClipTriangle`
+// requires them. Uses ear clipping: cut off triangles until the remaining polygon is convex. Merging these
+// triangles where possible results in fewer pieces, and thus in fewer visible seams.
 void Clipper::SetPolygon(std::span<const Vec2> points) {
   pieces.clear();
   std::vector<Vec2> remaining(points.begin(), points.end());
@@ -118,29 +118,31 @@ void Clipper::SetPolygon(std::span<const Vec2> points) {
 
 // The Sutherland-Hodgman algorithm: clip the triangle to each edge of the convex piece in turn.
 void Clipper::ClipTriangle(const Vertex (&triangle)[3], const ConvexPiece& convexPiece) {
-  corners.assign(std::begin(triangle), std::end(triangle));
-  for (std::size_t i = 0; i < convexPiece.size() && !corners.empty(); ++i)
+  clippedVertices.assign(std::begin(triangle), std::end(triangle));
+  for (std::size_t i = 0; i < convexPiece.size() && !clippedVertices.empty(); ++i)
     ClipToLeftOfLine(convexPiece[i], PointAt(convexPiece, i + 1));
 }
 
-// One step of the Sutherland-Hodgman algorithm: keeps the corners to the left of the line, and adds a corner
-// wherever an edge of the polygon crosses the line.
+// Cuts off the part of a polygon that lies to the right of a line (one step of the Sutherland-Hodgman
+// algorithm): keeps the vertices to the left of the line, and adds a vertex wherever an edge of the polygon
+// crosses the line.
 void Clipper::ClipToLeftOfLine(Vec2 lineStart, Vec2 lineEnd) {
-  clippedCorners.clear();
-  for (std::size_t i = 0; i < corners.size(); ++i) {
-    const Vertex &corner = corners[i], &next = corners[(i + 1) % corners.size()];
+  remainingVertices.clear();
+  for (std::size_t i = 0; i < clippedVertices.size(); ++i) {
+    const Vertex& vertex = clippedVertices[i];
+    const Vertex& next = clippedVertices[(i + 1) % clippedVertices.size()];
     // These values are proportional to the distance from the line, and positive on its left side.
-    const float distance = Orientation(lineStart, lineEnd, corner.position);
+    const float distance = Orientation(lineStart, lineEnd, vertex.position);
     const float nextDistance = Orientation(lineStart, lineEnd, next.position);
     const bool isInside = distance >= 0, isNextInside = nextDistance >= 0;
-    if (isInside) clippedCorners.push_back(corner);
+    if (isInside) remainingVertices.push_back(vertex);
     const bool crossesLine = isInside != isNextInside;
     if (crossesLine) {
       const float crossing = distance / (distance - nextDistance);
-      clippedCorners.push_back(Interpolate(corner, next, crossing));
+      remainingVertices.push_back(Interpolate(vertex, next, crossing));
     }
   }
-  std::swap(corners, clippedCorners);
+  std::swap(clippedVertices, remainingVertices);
 }
 
 }  // namespace Plotvane::Skeletons

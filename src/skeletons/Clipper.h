@@ -17,14 +17,14 @@ class Clipper {
   void Clear() { pieces.clear(); }
   bool IsActive() const { return !pieces.empty(); }
 
-  /// Clips triangles to the polygon. Calls `addConvexPolygon(corners)` for each part that lies inside.
+  /// Clips triangles to the polygon. Calls `addConvexPolygon(vertices)` for each part that lies inside.
   void Clip(std::span<const Vertex> vertices, std::span<const std::uint16_t> indices,
             auto&& addConvexPolygon) {
     for (std::size_t i = 0; i + 2 < indices.size(); i += 3) {
       const Vertex triangle[] = {vertices[indices[i]], vertices[indices[i + 1]], vertices[indices[i + 2]]};
       for (const ConvexPiece& convexPiece : pieces) {
         ClipTriangle(triangle, convexPiece);
-        if (corners.size() >= 3) addConvexPolygon(std::span<const Vertex>(corners));
+        if (clippedVertices.size() >= 3) addConvexPolygon(std::span<const Vertex>(clippedVertices));
       }
     }
   }
@@ -33,13 +33,16 @@ class Clipper {
   /// A convex part of the clipping polygon. Its corners are in counterclockwise order.
   using ConvexPiece = std::vector<Vec2>;
 
-  /// Stores the intersection of the triangle and the piece in `corners`.
+  /// Stores the intersection of the triangle and the piece in `clippedVertices`.
   void ClipTriangle(const Vertex (&triangle)[3], const ConvexPiece& convexPiece);
-  /// Cuts off the part of the polygon `corners` that lies to the right of a line.
+  /// Cuts off the part of the polygon `clippedVertices` that lies to the right of a line.
   void ClipToLeftOfLine(Vec2 lineStart, Vec2 lineEnd);
 
   std::vector<ConvexPiece> pieces;
-  std::vector<Vertex> corners, clippedCorners;
+  /// The vertices of the triangle while it is being clipped. Clipping can add and remove vertices.
+  std::vector<Vertex> clippedVertices;
+  /// A buffer for `ClipToLeftOfLine`.
+  std::vector<Vertex> remainingVertices;
 };
 
 }  // namespace Plotvane::Skeletons

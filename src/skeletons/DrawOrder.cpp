@@ -4,6 +4,8 @@
 
 namespace Plotvane::Skeletons {
 
+// Moves some slots (the layers of a character) forward or backward in the draw order. The other slots fill
+// the gaps. Returns an empty list if a slot would move out of range, or two slots to the same position.
 std::vector<std::uint16_t> ReorderSlots(std::size_t slotCount,
                                         const std::vector<std::pair<int, int>>& moves) {
   constexpr int Unassigned = -1;
@@ -16,7 +18,8 @@ std::vector<std::uint16_t> ReorderSlots(std::size_t slotCount,
   for (const auto& [slot, distance] : moves) {
     const std::int64_t position = std::int64_t{slot} + distance;
     if (!isInRange(slot) || !isInRange(position)) return {};
-    if (isMoved[slot] || order[position] != Unassigned) return {};
+    const bool isTaken = order[position] != Unassigned;
+    if (isMoved[slot] || isTaken) return {};
     order[position] = slot;
     isMoved[slot] = true;
   }

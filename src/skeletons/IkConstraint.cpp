@@ -46,6 +46,8 @@ void StretchToTarget(int bone, Vec2 targetPosition, const ConstraintPose& pose, 
   rig.UpdateTransform(bone);
 }
 
+/// Rotates a bone so that it points to the target. Then stretches it to the target, if the constraint allows
+/// it.
 void SolveOneBone(int bone, Vec2 targetPosition, const ConstraintPose& pose, bool isUniform, Rig& rig) {
   const Vec2 toTarget = VectorToTarget(bone, targetPosition, rig);
   if (toTarget == Vec2{}) return;
@@ -56,11 +58,6 @@ void SolveOneBone(int bone, Vec2 targetPosition, const ConstraintPose& pose, boo
 }
 
 // --- Inverse kinematics for two bones
-//
-// The target's distance determines how far the joint between the bones must bend, like an elbow. Then the
-// upper bone is rotated so that the tip of the lower bone reaches the target.
-//
-// Example: bones of length 30 and 40 with a target at a distance of 50 form a right angle.
 
 /// Two connected bones, like an upper arm and a forearm, before the upper one is rotated.
 struct Limb {
@@ -127,9 +124,10 @@ float FindRoot(float low, float high, const auto& function) {
   return low;
 }
 
-/// Like `ComputeBendAngle`, for an upper bone with non-uniform scale or shear. The limb's end then moves on
-/// an ellipse, for which there is no simple formula: try angles in large steps, then refine the result by
-/// bisection. If the distance can't be reached, returns the angle that comes closest.
+/// Searches for the angle by which the joint must bend so that the limb's end has this distance from its
+/// start. Needed if the upper bone has a non-uniform scale or shear: the limb's end then moves on an ellipse,
+/// for which there is no simple formula. Tries angles in large steps, then refines the result by bisection.
+/// If the distance can't be reached, returns the angle that comes closest.
 float SearchBendAngle(const Limb& limb, float distance, float bendSign) {
   constexpr float Step = 7.5F;
   const float straightAngle = AngleOf(limb.joint);
@@ -157,6 +155,11 @@ float LowerBoneAngle(const Limb& limb, float distance, bool hasUniformScale, boo
   return AngleOf(limb.joint) + bendSign * bend;
 }
 
+/// Bends a limb of two bones, such as an arm, so that its end reaches the target. The target's distance
+/// determines how far the joint between the bones must bend. Then the upper bone is rotated until the limb's
+/// end lies in the direction of the target.
+///
+/// Example: bones of length 30 and 40 with a target at a distance of 50 form a right angle.
 void SolveTwoBones(int upper, int lower, Vec2 targetPosition, const ConstraintPose& pose, Rig& rig) {
   const Vec2 toTarget = VectorToTarget(upper, targetPosition, rig);
   if (toTarget == Vec2{}) return;
@@ -181,6 +184,7 @@ void SolveTwoBones(int upper, int lower, Vec2 targetPosition, const ConstraintPo
 
 }  // namespace
 
+// Rotates one or two bones so that their end reaches the target bone (inverse kinematics).
 void Apply(const IkConstraint& ik, const Constraint& constraint, const ConstraintPose& pose,
            const std::vector<SlotPose>&, Rig& rig) {
   if (pose.mix == 0) return;

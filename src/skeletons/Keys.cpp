@@ -18,8 +18,9 @@ float CubicBezierSlope(float start, float control1, float control2, float end, f
   return 3 * (r * r * (control1 - start) + 2 * r * t * (control2 - control1) + t * t * (end - control2));
 }
 
-/// Finds the curve parameter `t` at which a Bezier curve reaches `time`. Uses Newton's method, with bisection
-/// as a fallback for steps that would leave the range in which the solution lies.
+/// Finds the parameter `t`, from 0 to 1, at which a Bezier curve reaches `time`. `start`, `control1`,
+/// `control2` and `end` are the times of the curve's four points. Uses Newton's method, with bisection as a
+/// fallback for steps that would leave the range in which the solution lies.
 float FindCurveParameter(float start, float control1, float control2, float end, float time) {
   constexpr int MaxIterations = 20;
   constexpr float RelativeTolerance = 1e-5F;
@@ -42,6 +43,7 @@ float FindCurveParameter(float start, float control1, float control2, float end,
 
 }  // namespace
 
+// Returns the animated value at `time`, which lies between the keyframe `from` and the next one.
 float Interpolate(const Key& from, float endTime, float endValue, float time) {
   if (from.ease == Ease::Hold || time <= from.time) return from.value;
   if (time >= endTime) return endValue;

@@ -73,10 +73,13 @@ void CheckSlots(const Model& model) {
   }
 }
 
+/// Checks the constraints. A constraint moves bones automatically, for example an arm so that the hand
+/// reaches a target.
 void CheckConstraints(const Model& model) {
   for (const Constraint& constraint : model.constraints) {
     const PartValidator validator("constraint", constraint.name);
     validator.Expect(AreValidIndices(model.bones, constraint.bones), "moves a bone that isn't there");
+    // Path constraints have a slot as their target, all others a bone.
     const bool isPath = std::holds_alternative<PathConstraint>(constraint.kind);
     const bool hasTarget =
         isPath ? IsValidIndex(model.slots, constraint.target) : IsValidIndex(model.bones, constraint.target);
@@ -88,6 +91,8 @@ void CheckConstraints(const Model& model) {
   }
 }
 
+/// Checks that the vertices of a shape are attached to existing bones, and that its triangles consist of
+/// existing vertices. An influence attaches a vertex to one bone.
 void CheckShape(const Model& model, const Shape& shape, const PartValidator& validator) {
   const auto hasBone = [&](const Influence& influence) { return IsValidIndex(model.bones, influence.bone); };
   validator.Expect(std::ranges::all_of(shape.influences, hasBone), "is attached to a bone that isn't there");
@@ -103,6 +108,7 @@ void CheckShape(const Model& model, const Shape& shape, const PartValidator& val
                    "has triangles with points that aren't there");
 }
 
+/// Checks an attachment: the image, clipping polygon or path of a slot.
 void CheckAttachment(const Model& model, const Attachment* attachment, const std::string& name) {
   const PartValidator validator("attachment", name);
   validator.Expect(attachment && attachment->shape, "has no shape");
@@ -129,6 +135,7 @@ void CheckAttachment(const Model& model, const Attachment* attachment, const std
   }
 }
 
+/// Checks the skins. A skin provides the attachments, such as images, that the slots of a character show.
 void CheckSkins(const Model& model) {
   for (const Skin& skin : model.skins) {
     const PartValidator validator("skin", skin.name);
@@ -161,6 +168,7 @@ void CheckChannels(const auto& channels, const auto& parts, const PartValidator&
   }
 }
 
+/// Checks the timelines that switch the attachments of slots, for example between two images.
 void CheckAttachmentChannels(const Model& model, const Animation& animation, const PartValidator& validator) {
   for (const AttachmentChannel& channel : animation.attachments) {
     validator.Expect(IsValidIndex(model.slots, channel.slot), "changes a slot that isn't there");
@@ -172,13 +180,15 @@ void CheckAttachmentChannels(const Model& model, const Animation& animation, con
   }
 }
 
+/// Checks that each draw order contains every slot (layer of the character) exactly once.
 void CheckDrawOrders(const Model& model, const Animation& animation, const PartValidator& validator) {
   if (animation.drawOrders.empty()) return;
   CheckKeys(animation.drawOrders, validator);
   const std::size_t slotCount = model.slots.size();
   std::vector<char> isDrawn(slotCount);
   for (const DrawOrder& order : animation.drawOrders) {
-    if (order.slots.empty()) continue;
+    const bool isDefaultOrder = order.slots.empty();
+    if (isDefaultOrder) continue;
     std::ranges::fill(isDrawn, false);
     for (const std::uint16_t slot : order.slots) {
       if (slot < slotCount) isDrawn[slot] = true;
@@ -221,6 +231,8 @@ class UpdateOrderBuilder {
  public:
   explicit UpdateOrderBuilder(const Model& model) : model(model), isUpToDate(model.bones.size()) {}
 
+  /// Returns the steps in their order: before each constraint the bones that it needs, and at the end all
+  /// bones that aren't up to date.
   std::vector<UpdateStep> Build() {
     for (std::size_t i = 0; i < model.constraints.size(); ++i) {
       const Constraint& constraint = model.constraints[i];
@@ -266,6 +278,7 @@ class UpdateOrderBuilder {
       steps.push_back({UpdateStep::Kind::Bone, outdated});
   }
 
+  /// Marks all descendants of the moved bones, so that their transforms are computed again.
   void MarkDescendantsOutdated(const std::vector<int>& movedBones) {
     std::vector<char> isMoved(model.bones.size());
     for (const int bone : movedBones) isMoved[bone] = true;

@@ -19,6 +19,8 @@ class Path {
     Vec2 direction;
   };
 
+  /// Computes the path in the current pose of the skeleton. Stores its points in buffers of `rig`, which are
+  /// reused to avoid allocations.
   Path(const Attachment& attachment, const SlotPose& slot, Rig& rig)
       : points(rig.pathPoints), stepEnds(rig.pathLengths), isClosed(attachment.isClosed) {
     points.clear();
@@ -35,6 +37,7 @@ class Path {
 
   float Length() const { return stepEnds.back(); }
 
+  /// Returns the position and the direction of the path at this distance from its start.
   Sample At(float distance) const {
     const float length = Length();
     if (length <= 0 || !std::isfinite(length) || !std::isfinite(distance)) return {PointAt(0), {1, 0}};
@@ -61,6 +64,7 @@ class Path {
     }
   }
 
+  /// Returns the position and the direction at a distance between 0 and the length of the path.
   Sample SampleOnPath(float distance) const {
     const float step = StepAt(distance);
     // Approximate the tangent by a finite difference.
@@ -113,12 +117,13 @@ float SpacingAfter(float boneLength, float pathLength, PathConstraint::Spacing m
   return spacing;
 }
 
-/// Moves a bone to a point of the path, and aligns it with the path's direction there. `toNext`: the vector
-/// to the position of the next bone.
+/// Moves a bone to a point of the path. Rotates it in the direction of the path or towards the next bone,
+/// depending on the constraint. `toNext`: the vector to the position of the next bone.
 void AlignBone(const PathConstraint& constraint, const ConstraintPose& pose, const Path::Sample& sample,
                Vec2 toNext, float boneLength, Affine& transform) {
-  const bool followsChain = constraint.rotationMode != PathConstraint::Rotation::Tangent;
-  const Vec2 direction = followsChain && toNext != Vec2{} ? toNext : sample.direction;
+  const bool followsPath = constraint.rotationMode == PathConstraint::Rotation::Tangent;
+  const bool pointsToNextBone = !followsPath && toNext != Vec2{};
+  const Vec2 direction = pointsToNextBone ? toNext : sample.direction;
   const float angle = AngleOf(direction) + constraint.rotation;
   const float rotation = WrapDegrees(angle - AngleOf(AxisX(transform))) * pose.mixRotate;
 
@@ -128,6 +133,7 @@ void AlignBone(const PathConstraint& constraint, const ConstraintPose& pose, con
 
   const Vec2 position{transform.x + (sample.position.x - transform.x) * pose.mixX,
                       transform.y + (sample.position.y - transform.y) * pose.mixY};
+  // Rotate the bone about its own start, not about the origin of the skeleton.
   transform.x = transform.y = 0;
   transform = Affine::FromPositionRotationScale(position, rotation * RadiansPerDegree, {1, 1}) * transform *
               Affine::Scaling(scale);
@@ -135,6 +141,7 @@ void AlignBone(const PathConstraint& constraint, const ConstraintPose& pose, con
 
 }  // namespace
 
+// Places bones one after another along a path, such as those of a tail.
 void Apply(const PathConstraint& pathConstraint, const Constraint& constraint, const ConstraintPose& pose,
            const std::vector<SlotPose>& slots, Rig& rig) {
   const SlotPose& slot = slots[constraint.target];

@@ -22,6 +22,7 @@ void Skeleton::SetSkin(int skin) {
   ActivateBonesAndConstraints(skin);
 }
 
+// Collects the attachments, such as images, that the slots can show with this skin.
 void Skeleton::CollectSkinAttachments(int skin) {
   skinAttachments.resize(model->slots.size());
   for (std::size_t i = 0; i < skinAttachments.size(); ++i)
@@ -73,7 +74,9 @@ void Skeleton::ResetSlots() {
   pose.drawOrder = nullptr;
 }
 
-// Constraints change a copy of the bones' poses, so that `pose` keeps the values of the animation.
+// Computes the transforms of the bones from the pose, and applies the constraints, such as inverse
+// kinematics. Constraints change a copy of the bones' poses, so that `pose` keeps the values of the
+// animation.
 void Skeleton::Update() {
   rig.poses = pose.bones;
   for (const auto& [kind, index] : model->updateSteps) {

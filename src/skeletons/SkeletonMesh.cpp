@@ -57,8 +57,8 @@ void SkeletonMesh::Clear() {
   indices.clear();
 }
 
-// Adds all slots from back to front. A slot with a clipping polygon clips the images of the slots after it,
-// up to and including the slot `lastClipped`.
+// Adds the images of all slots to the mesh, from back to front. A slot can contain a clipping polygon instead
+// of an image: it clips the images of the slots after it, up to and including the slot `lastClipped`.
 void SkeletonMesh::Add(const Skeleton& skeleton, const Affine& transform, const Color& tint) {
   const Pose& pose = skeleton.pose;
   int lastClipped = -1;
@@ -84,7 +84,7 @@ void SkeletonMesh::SetClippingPolygon(const Skeleton& skeleton, int slot, const 
   clipper.SetPolygon(clippingPolygon);
 }
 
-// Adds the triangles of the slot's image. If there is a clipping polygon, only adds their parts inside it.
+// Adds the triangles of a slot's image to the mesh. If a clipping polygon is active, clips them to it.
 void SkeletonMesh::AddSlot(const Skeleton& skeleton, int slot, const Affine& transform, const Color& tint) {
   const SlotPose& pose = skeleton.pose.slots[slot];
   const Slot& modelSlot = skeleton.GetModel().slots[slot];
@@ -103,6 +103,7 @@ void SkeletonMesh::AddSlot(const Skeleton& skeleton, int slot, const Affine& tra
   }
 }
 
+// Computes the vertices of a slot's image in the current pose of the skeleton.
 void SkeletonMesh::ComputeSlotVertices(const Skeleton& skeleton, const SlotPose& pose,
                                        const Affine& transform, const Color& color) {
   const Attachment& attachment = *pose.attachment;
@@ -116,19 +117,20 @@ void SkeletonMesh::ComputeSlotVertices(const Skeleton& skeleton, const SlotPose&
   });
 }
 
+// Clips triangles to the current clipping polygon, and adds the result to the mesh.
 void SkeletonMesh::AddClippedTriangles(std::span<const std::uint16_t> triangles,
                                        const std::shared_ptr<const Page>& page, BlendMode blend) {
-  clipper.Clip(slotVertices, triangles, [&](std::span<const Vertex> corners) {
-    // Split the convex polygon into triangles that share its first corner (a triangle fan).
+  clipper.Clip(slotVertices, triangles, [&](std::span<const Vertex> polygon) {
+    // Split the convex polygon into triangles that share its first vertex (a triangle fan).
     fanIndices.clear();
-    for (std::uint16_t i = 2; i < corners.size(); ++i)
+    for (std::uint16_t i = 2; i < polygon.size(); ++i)
       fanIndices.insert(fanIndices.end(), {0, static_cast<std::uint16_t>(i - 1), i});
-    AddTriangles(corners, fanIndices, page, blend);
+    AddTriangles(polygon, fanIndices, page, blend);
   });
 }
 
-// Appends triangles to the last batch. Begins a new batch if the last one has a different atlas page or blend
-// mode, or is full.
+// Adds triangles to the last batch, a group of triangles that share a draw call. Begins a new batch if the
+// last one has a different texture or blend mode, or is full.
 void SkeletonMesh::AddTriangles(std::span<const Vertex> newVertices, std::span<const std::uint16_t> triangles,
                                 const std::shared_ptr<const Page>& page, BlendMode blend) {
   const bool fitsLastBatch =
@@ -150,6 +152,7 @@ std::optional<Rect> SkeletonMesh::Bounds() const {
   return Rect{min.x, min.y, max.x - min.x, max.y - min.y};
 }
 
+// Draws the batches, each with its own texture and blend mode. A batch ends where the next one begins.
 void SkeletonMesh::Draw(Painter& painter, const SkeletonMaterials& materials, const Affine& toWorld) const {
   for (std::size_t i = 0; i < batches.size(); ++i) {
     const Batch& batch = batches[i];

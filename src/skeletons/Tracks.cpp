@@ -20,6 +20,7 @@ float AnimationTime(const TrackEntry& entry) {
   return time < 0 ? time + duration : time;
 }
 
+/// Advances an animation. During a crossfade, also advances the previous animation, which fades out.
 void AdvanceEntry(TrackEntry& entry, float seconds) {
   entry.time += seconds * entry.timeScale;
   if (!entry.previous) return;
@@ -64,17 +65,17 @@ void Tracks::Advance(float seconds, Skeleton& skeleton) {
   skeleton.Update();
 }
 
-// During a crossfade, both animations are applied to the pose of the lower tracks, and the results are
-// blended. The previous animation may itself still be fading in.
+// Applies an animation to the pose. During a crossfade, applies the new and the previous animation
+// separately, and blends the results. The previous animation may itself still be fading in.
 void Tracks::Apply(const TrackEntry& entry, const SkinAttachments& skinAttachments, Pose& pose,
                    std::size_t recursionDepth) {
   if (!entry.previous) return entry.animation->Apply(AnimationTime(entry), skinAttachments, pose);
   if (mixPoses.size() <= recursionDepth) mixPoses.emplace_back();
-  Pose& target = mixPoses[recursionDepth];
-  target = pose;
-  entry.animation->Apply(AnimationTime(entry), skinAttachments, target);
+  Pose& newPose = mixPoses[recursionDepth];
+  newPose = pose;
+  entry.animation->Apply(AnimationTime(entry), skinAttachments, newPose);
   Apply(*entry.previous, skinAttachments, pose, recursionDepth + 1);
-  Blend(pose, target, entry.mixTime / entry.mixDuration);
+  Blend(pose, newPose, entry.mixTime / entry.mixDuration);
 }
 
 }  // namespace Plotvane::Skeletons

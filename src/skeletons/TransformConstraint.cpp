@@ -49,6 +49,7 @@ void CopyPosition(const TransformConstraint& constraint, const Affine& target, c
   transform.y += (targetPosition.y - currentPosition.y) * pose.mixY;
 }
 
+/// Copies the target's scale and shear to a bone. Shear is the deviation from a right angle between the axes.
 void CopyScaleAndShear(const TransformConstraint& constraint, const Affine& target,
                        const ConstraintPose& pose, Affine& transform) {
   const BonePose& offset = constraint.offset;
@@ -69,7 +70,9 @@ void CopyTransform(const TransformConstraint& constraint, const Affine& target, 
   CopyScaleAndShear(constraint, target, pose, transform);
 }
 
-/// Copies the target's pose, which is relative to the target's parent, to a bone.
+/// Copies the target's pose, which is relative to the target's parent, to a bone. If the constraint is
+/// relative, adds it to the pose of the bone instead. The mix values determine how much of each property is
+/// copied.
 void CopyPose(const TransformConstraint& constraint, const BonePose& target, const ConstraintPose& pose,
               BonePose& bone) {
   const BonePose& offset = constraint.offset;
@@ -92,6 +95,7 @@ void CopyPose(const TransformConstraint& constraint, const BonePose& target, con
 
 }  // namespace
 
+// Copies the transform of the target bone, or parts of it, to other bones.
 void Apply(const TransformConstraint& transformConstraint, const Constraint& constraint,
            const ConstraintPose& pose, const std::vector<SlotPose>&, Rig& rig) {
   if (transformConstraint.isLocal) {

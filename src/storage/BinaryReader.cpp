@@ -35,7 +35,8 @@ std::optional<int> ParseEnumValue(const ValueType& type, std::string_view text) 
   return static_cast<int>(name - type.names.begin());
 }
 
-/// Parses an enumeration value that is stored as text. Comma-separated values are combined as flags.
+/// Parses an enumeration value that is stored as text. A list of values, separated by commas, is combined
+/// with a bitwise OR.
 int ParseEnum(const ValueType& type, std::string_view text) {
   int combined = 0;
   std::size_t begin = 0;
@@ -112,8 +113,8 @@ class BodyReader {
 
   // --- The type list and the string pool at the start of the body
 
-  /// Reads the descriptions of the file's record types and finds the matching registered types. Returns false
-  /// if there are too many.
+  /// Reads the names and members of the file's record types, and finds the program's type for each of them.
+  /// Returns false if there are too many.
   bool ReadTypes(std::size_t maxTypes) {
     const std::size_t count = input.ReadCount("types");
     if (count > maxTypes) {
@@ -130,6 +131,7 @@ class BodyReader {
     return true;
   }
 
+  /// Finds the program's type for a record type in the file, and its member for each value of such a record.
   void FindRegisteredType(StoredType& stored) {
     stored.type = registry.Find(stored.name);
     if (!stored.type && options.typeFactory) {
@@ -155,6 +157,7 @@ class BodyReader {
     if (type && type->kind == Kind::Optional) return ReadOptional(*type, destination);
     const std::uint8_t tag = input.ReadByte();
     if (type && type->kind == Kind::Any) return ReadAny(tag, *static_cast<AnyValue*>(destination));
+    // The tag of a record is the index of its type.
     if (tag < types.size()) return ReadRecord(types[tag], type, destination);
     switch (static_cast<Tag>(tag)) {
       case Tag::Int:
@@ -192,25 +195,25 @@ class BodyReader {
 
   /// Stores an integer in a member of any type that can hold it.
   static Outcome StoreInt(int value, const ValueType* type, void* destination) {
-    if (!type) return {};
+    if (!type) return {Outcome::Done};
     switch (type->kind) {
       case Kind::Bool:
         *static_cast<bool*>(destination) = value > 0;
-        return {};
+        return {Outcome::Done};
       case Kind::Int:
       case Kind::Enum:
         std::memcpy(destination, &value, sizeof value);
-        return {};
+        return {Outcome::Done};
       case Kind::Float:
         *static_cast<float*>(destination) = static_cast<float>(value);
-        return {};
+        return {Outcome::Done};
       default:
         return {Outcome::WrongType, "Int32"};
     }
   }
 
   static Outcome StoreFloat(float value, const ValueType* type, void* destination) {
-    if (!type) return {};
+    if (!type) return {Outcome::Done};
     if (type->kind == Kind::Float) {
       *static_cast<float*>(destination) = value;
     } else if (type->kind == Kind::Int) {
@@ -218,11 +221,12 @@ class BodyReader {
     } else {
       return {Outcome::WrongType, "Single"};
     }
-    return {};
+    return {Outcome::Done};
   }
 
+  /// Stores a text. If an enumeration is expected, stores the value with this name.
   Outcome StoreString(const std::string& text, const ValueType* type, void* destination) {
-    if (!type) return {};
+    if (!type) return {Outcome::Done};
     if (type->kind == Kind::Text) {
       ChargeMemoryBudget(text.size());
       *static_cast<std::string*>(destination) = text;
@@ -231,10 +235,10 @@ class BodyReader {
     } else {
       return {Outcome::WrongType, "String"};
     }
-    return {};
+    return {Outcome::Done};
   }
 
-  /// Reads a record that is stored by value or through a pointer.
+  /// Reads a record. `destination` is the address of such a record, or of a pointer to one.
   Outcome ReadRecord(const StoredType& stored, const ValueType* type, void* destination) {
     const NestingLevel level(depth);
     if (!stored.type) {
@@ -242,24 +246,25 @@ class BodyReader {
       SkipValues(stored.members.size());
       return StoreNull(type, destination);
     }
-    const bool isExpectedRecord =
+    const bool isDestinationRecord =
         type && type->kind == Kind::Record && registry.Find(*type->type) == stored.type;
-    if (!isExpectedRecord) return ReadNewRecord(stored, type, destination);
+    if (!isDestinationRecord) return ReadNewRecord(stored, type, destination);
     ReadMembers(stored, destination);
-    return {};
+    return {Outcome::Done};
   }
 
-  /// Creates and reads a record. If a pointer is expected, makes the pointer at `destination` point to the
-  /// record.
+  /// Creates a record and reads its members. If `type` is a pointer to such records, makes the pointer at
+  /// `destination` point to the new record. Otherwise, the record is discarded.
   Outcome ReadNewRecord(const StoredType& stored, const ValueType* type, void* destination) {
     ChargeMemoryBudget(stored.type->size);
     const std::shared_ptr<void> record = stored.type->create();
     ReadMembers(stored, record.get());
-    if (!type) return {};
+    if (!type) return {Outcome::Done};
     const Outcome wrongType{Outcome::WrongType, stored.type->ShortName()};
     if (type->kind != Kind::Pointer || !stored.type->asRecord) return wrongType;
-    const bool isStored = type->setPointee(destination, {record, stored.type->asRecord(record.get())});
-    return isStored ? Outcome() : wrongType;
+    const std::shared_ptr<Record> pointee(record, stored.type->asRecord(record.get()));
+    const bool isStored = type->setPointee(destination, pointee);
+    return isStored ? Outcome{Outcome::Done} : wrongType;
   }
 
   void ReadMembers(const StoredType& stored, void* record) {
@@ -273,6 +278,7 @@ class BodyReader {
     }
   }
 
+  /// Reads a list. If no list is expected, skips its elements and reports the error.
   Outcome ReadList(const ValueType* type, void* destination) {
     const NestingLevel level(depth);
     const auto count = input.ReadOptionalCount();
@@ -291,7 +297,7 @@ class BodyReader {
       const Outcome outcome = ReadValue(type->element, type->append(destination));
       ReportWrongType(outcome, *type->element, " in list");
     }
-    return {};
+    return {Outcome::Done};
   }
 
   void ReportUnexpectedList(const ValueType* expected) const {
@@ -302,6 +308,7 @@ class BodyReader {
     }
   }
 
+  /// Reads a map. If no map is expected, skips its entries and reports the error.
   Outcome ReadMap(const ValueType* type, void* destination) {
     const NestingLevel level(depth);
     const std::size_t count = input.ReadOptionalCount().value_or(0);
@@ -312,11 +319,11 @@ class BodyReader {
     }
     type->clear(destination);
     for (std::size_t i = 0; i < count; ++i) ReadMapEntry(*type, destination);
-    return {};
+    return {Outcome::Done};
   }
 
-  /// Entries are skipped if the key or the value has the wrong type, or if the key is null or already in the
-  /// map.
+  /// Reads an entry and adds it to the map. Reports an error instead if the key or the value has the wrong
+  /// type, or if the key is null or already in the map.
   void ReadMapEntry(const ValueType& mapType, void* map) {
     ChargeMemoryBudget(mapType.key->size + mapType.element->size);
     Outcome value;
@@ -325,6 +332,7 @@ class BodyReader {
       value = ReadValue(mapType.element, valueTarget);
       return key.state == Outcome::Done && value.state != Outcome::WrongType;
     };
+    // `insert` creates an empty key and value, and adds them if `readKeyAndValue` returns true.
     const bool isAdded = mapType.insert(map, readKeyAndValue);
     if (isAdded) return;
     // The message is always about the value. If only the key is invalid, it names the value's expected type
@@ -342,45 +350,47 @@ class BodyReader {
 
   // --- Values of unknown types
 
-  /// Reads a value of any type. Records become maps.
+  /// Reads a value of any type. Records become maps. `tag`: the first byte of the value, which identifies its
+  /// type and has already been read.
   Outcome ReadAny(std::uint8_t tag, AnyValue& destination) {
     const NestingLevel level(depth);
     if (tag < types.size()) {
       ReadAnyRecord(types[tag], destination.value.emplace<AnyValue::Map>());
-      return {};
+      return {Outcome::Done};
     }
     switch (static_cast<Tag>(tag)) {
       case Tag::Int:
         destination.value = static_cast<int>(input.ReadNumber());
-        return {};
+        return {Outcome::Done};
       case Tag::Float:
         destination.value = std::bit_cast<float>(input.ReadNumber());
-        return {};
+        return {Outcome::Done};
       case Tag::String:
         destination.value = input.ReadString();
-        return {};
+        return {Outcome::Done};
       case Tag::PooledString: {
         const std::string& text = ReadPooledString();
         destination.value = text;
         ChargeMemoryBudget(text.size());
-        return {};
+        return {Outcome::Done};
       }
       case Tag::List: {
         const auto count = input.ReadOptionalCount();
         if (!count) return {Outcome::Null};
         auto& list = destination.value.emplace<AnyValue::List>();
         for (std::size_t i = 0; i < *count; ++i) list.push_back(ReadAnyElement());
-        return {};
+        return {Outcome::Done};
       }
       case Tag::Dictionary:
         ReadAnyMap(destination.value.emplace<AnyValue::Map>());
-        return {};
+        return {Outcome::Done};
       case Tag::Null:
         break;
     }
     return {Outcome::Null};
   }
 
+  /// Reads a record as a map from member names to values. The first entry has the name of the record's type.
   void ReadAnyRecord(const StoredType& stored, AnyValue::Map& map) {
     map.push_back({{"$type"}, {stored.name}});
     for (const std::string& name : stored.memberNames) {
@@ -446,6 +456,8 @@ class BodyReader {
 
 }  // namespace
 
+/// Reads the value in a file into `root`. Returns false if the file is corrupt, or if it contains null or a
+/// value of another type.
 bool BinarySerializer::Read(ByteView file, const ValueType& type, void* root,
                             const ReadOptions& options) const try {
   Bytes decompressionBuffer;

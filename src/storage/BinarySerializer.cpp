@@ -19,8 +19,9 @@ bool BinarySerializer::HasMagic(ByteView file) {
          AsText(file).starts_with(std::string_view(BinaryFormat::Magic, sizeof BinaryFormat::Magic));
 }
 
-/// Returns the body of a file. A compressed body is decompressed into `decompressionBuffer`, which must
-/// outlive the result. Throws CorruptDataError if the file is corrupt or has an unknown format.
+/// Returns the content of a story file, save or settings file, without the header. Compressed content is
+/// decompressed into `decompressionBuffer`, which must outlive the result. Throws CorruptDataError if the
+/// file is corrupt or has an unknown format.
 ByteView BinarySerializer::ReadBody(ByteView file, Bytes& decompressionBuffer, std::size_t memoryLimit) {
   // This also checks that the file has at least the header of version 1.
   if (!HasMagic(file)) throw CorruptDataError("unsupported format");

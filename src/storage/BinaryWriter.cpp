@@ -110,7 +110,8 @@ class BodyWriter {
 
   // --- First pass: collect types and strings
 
-  /// Collects the record types and strings of a value, including those of its elements and members.
+  /// Collects the record types and strings of a value, including those of its elements and members. The file
+  /// lists them before the values.
   void Collect(const ValueType& type, const void* value) {
     switch (type.kind) {
       case Kind::Text:
@@ -139,13 +140,14 @@ class BodyWriter {
     }
   }
 
+  /// Adds the type of a record to the file's list of types, and collects the strings in the record.
   void CollectRecord(const ValueType& type, const void* value) {
     const auto [recordType, record] = ResolveRecord(type, value);
-    const auto [stored, isNew] = typesByRecord.try_emplace(&recordType);
+    const auto [entry, isNew] = typesByRecord.try_emplace(&recordType);
     if (isNew) {
-      stored->second = {static_cast<std::uint8_t>(storedTypes.size()), &recordType,
-                        recordType.MembersInFileOrder()};
-      storedTypes.push_back(&stored->second);
+      entry->second = {static_cast<std::uint8_t>(storedTypes.size()), &recordType,
+                       recordType.MembersInFileOrder()};
+      storedTypes.push_back(&entry->second);
     }
     // Collect the strings of all fields before those of the properties: the string pool keeps this order.
     for (const bool isProperty : {false, true}) {
@@ -181,6 +183,7 @@ class BodyWriter {
     }
   }
 
+  /// Writes a value: a tag that identifies its type, then its content.
   void WriteValue(const ValueType& type, const void* value) {
     switch (type.kind) {
       case Kind::Bool:

@@ -22,7 +22,7 @@ bool IsNameBefore(std::string_view a, std::string_view b) {
   if (differenceInA != a.end() && differenceInB != b.end())
     return GetSortRank(*differenceInA) < GetSortRank(*differenceInB);
   if (a.size() != b.size()) return a.size() < b.size();
-  return a > b;
+  return a > b;  // Lower-case letters have the higher character codes.
 }
 
 }  // namespace

@@ -66,6 +66,7 @@ class RecordTypes {
   const RecordType* Find(std::type_index type) const;
 
  private:
+  /// Returns the name, the position and the type of each member of a record.
   template <HasFields T>
   static std::vector<RecordType::Member> DescribeMembers() {
     std::vector<RecordType::Member> members;

@@ -79,6 +79,7 @@ void Clear(void* value) {
   *static_cast<T*>(value) = T();
 }
 
+/// Describes a type such as `std::map<std::string, int>`, and sets the functions that access its entries.
 template <MapLike Map>
 void DescribeMap(ValueType& type) {
   type.kind = ValueType::Kind::Map;
@@ -98,6 +99,7 @@ void DescribeMap(ValueType& type) {
   };
 }
 
+/// Describes a type such as `std::vector<int>`, and sets the functions that access its elements.
 template <ListLike List>
 void DescribeList(ValueType& type) {
   type.kind = ValueType::Kind::List;
@@ -111,6 +113,7 @@ void DescribeList(ValueType& type) {
   };
 }
 
+/// Describes a type such as `std::optional<int>`, which is accessed like a list with at most one element.
 template <OptionalLike Optional>
 void DescribeOptional(ValueType& type) {
   type.kind = ValueType::Kind::Optional;
@@ -125,6 +128,8 @@ void DescribeOptional(ValueType& type) {
   };
 }
 
+/// Describes a type such as `std::shared_ptr<Command>`. It can point to any record that derives from
+/// `Command`.
 template <PointerLike Pointer>
 void DescribePointer(ValueType& type) {
   using Pointee = typename Pointer::element_type;
@@ -143,6 +148,7 @@ void DescribePointer(ValueType& type) {
   };
 }
 
+/// Returns the description of a C++ type whose values can be stored in files.
 template <class T>
 ValueType Describe() {
   using Kind = ValueType::Kind;

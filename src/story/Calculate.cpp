@@ -31,6 +31,7 @@ class ExpressionParser {
   /// Deeper nesting is an error: it would overflow the stack.
   static constexpr int MaxDepth = 100;
 
+  /// Evaluates a whole expression. `=` and `!=` have the lowest precedence.
   Value ParseEquality() {
     Value left = ParseRelation();
     for (;;) {
@@ -44,6 +45,7 @@ class ExpressionParser {
     }
   }
 
+  /// Evaluates a comparison such as `1 + 2 < 4`, or a single sum.
   Value ParseRelation() {
     Value left = ParseSum();
     for (;;) {
@@ -61,6 +63,7 @@ class ExpressionParser {
     }
   }
 
+  /// Evaluates a sum such as `1 + 2 * 3`, or a single product.
   Value ParseSum() {
     Value left = ParseProduct();
     for (;;) {
@@ -74,6 +77,7 @@ class ExpressionParser {
     }
   }
 
+  /// Evaluates a product such as `2 * (3 + 4)`, or a single operand.
   Value ParseProduct() {
     Value left = ParseOperand();
     for (;;) {
@@ -89,6 +93,7 @@ class ExpressionParser {
     }
   }
 
+  /// Evaluates a number, a string or an expression in parentheses.
   Value ParseOperand() {
     ++depth;
     if (depth > MaxDepth) valid = false;

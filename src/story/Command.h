@@ -19,8 +19,8 @@ struct Command : Record {
   /// Seconds from the start of the state.
   float startTime = 0;
 
-  /// Returns the fields with the ids of the states and commands to which this command can jump. A field that
-  /// isn't set has no value.
+  /// Returns the ids of the states and commands to which this command can jump. Contains an empty `optional`
+  /// for each target that the story leaves out.
   virtual std::vector<std::optional<std::string>> JumpTargetFields() const { return {}; }
 
   static std::string NewId() { return NewGuid(); }

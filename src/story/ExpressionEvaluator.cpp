@@ -120,7 +120,8 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   return EvaluateComparison(text);
 }
 
-// Evaluates `a == b`, `a != b`, or a condition without these operators. The first operator splits the text.
+// Evaluates `a == b`, `a != b`, or a condition without these operators. If there are several, only the first
+// one counts: the rest of the text is its right side.
 bool ExpressionEvaluator::EvaluateComparison(std::string_view text) const {
   const std::size_t equality = text.find("=="), inequality = text.find("!=");
   const auto hasLeftSide = [&](std::size_t position) { return position != text.npos && position > 0; };
@@ -160,6 +161,7 @@ std::string ExpressionEvaluator::EvaluateToString(std::string_view expression) c
   }
 }
 
+// Evaluates a string literal, an arithmetic expression, a number or a variable.
 std::string ExpressionEvaluator::EvaluateOperand(std::string_view text) const {
   if (text.starts_with('"') && text.ends_with('"')) {
     std::string content(text.size() > 2 ? text.substr(1, text.size() - 2) : "");

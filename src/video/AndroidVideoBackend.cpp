@@ -112,7 +112,8 @@ bool AndroidVideoBackend::LoadData(ByteView bytes, bool loop) {
   return Open("videoWithData", Bytes(bytes.begin(), bytes.end()), loop);
 }
 
-/// Creates a Java player and loads the video. Returns false if that fails.
+/// Creates a player, which is a Java object of the Android device, and loads the video. Returns false if that
+/// fails. `javaMethod`: the method of the player that loads the video.
 bool AndroidVideoBackend::Open(const char* javaMethod, JavaValue pathOrData, bool loop) {
   std::shared_ptr<JavaObject> newPlayer;
   try {
@@ -141,8 +142,8 @@ void AndroidVideoBackend::CallPlayer(const char* method) {
   }
 }
 
-/// Asks the render thread to create the GL texture when the player is ready, and in later frames to update
-/// it.
+/// Called once per frame. When the player is ready, creates the texture that shows the video. In later
+/// frames, asks the render thread to copy the current frame of the video to the texture.
 void AndroidVideoBackend::Update(double) {
   if (!javaPlayer) return;
   if (!frameTexture) {
@@ -171,8 +172,8 @@ bool AndroidVideoBackend::IsPlayerReady() {
   return isPlayerReady;
 }
 
-/// Creates `frameTexture` and asks the render thread to create its GL texture. Does nothing if the Java
-/// player doesn't know the size of the video yet.
+/// Creates the texture that shows the video. Only the render thread can create GL textures, so this function
+/// asks it to do so. Does nothing if the player doesn't know the size of the video yet.
 void AndroidVideoBackend::CreateFrameTexture() {
   try {
     const int width = std::get<int>(javaPlayer->Call("getVideoWidth"));

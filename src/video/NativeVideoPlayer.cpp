@@ -40,6 +40,8 @@ bool NativeVideoPlayer::Load(const std::string& path, bool loop, std::function<v
   return true;
 }
 
+/// Creates a backend, which decodes one video, and opens a URL or a local file with it. Returns null if that
+/// fails.
 std::unique_ptr<NativeVideoPlayer::IBackend> NativeVideoPlayer::OpenBackend(const std::string& path,
                                                                             bool loop) {
   if (IsWebAddress(path)) {
@@ -55,8 +57,8 @@ std::unique_ptr<NativeVideoPlayer::IBackend> NativeVideoPlayer::OpenBackend(cons
   return nullptr;
 }
 
-/// Loads a video from memory, or from a temporary file if the backend needs one. Also calls `onLoaded` after
-/// an error.
+/// Loads a video from memory. If the backend, which decodes the video, can only read files, copies the video
+/// to a temporary file first. Also calls `onLoaded` after an error.
 bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()> onLoaded) {
   Release();
   isLooping = loop;

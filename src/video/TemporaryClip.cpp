@@ -30,11 +30,13 @@ void DeleteUnusedClips(const std::filesystem::path& folder) {
 
 }  // namespace
 
+/// Writes a video to a file, for players that can't read it from memory. The file is named after the MD5
+/// digest of the video, so that storing the same video again reuses it. Returns no value if writing fails.
 std::optional<std::filesystem::path> StoreTemporaryClip(const std::filesystem::path& folder, ByteView bytes) {
   const std::string name = Md5Hex(bytes);
   const auto file = folder / (name + ".mp4");
   if (HasContent(file, bytes)) {
-    // Record that the file is still in use.
+    // Record the use, so that `DeleteUnusedClips` keeps the file.
     std::error_code ignored;
     std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now(), ignored);
     return file;

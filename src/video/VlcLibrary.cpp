@@ -11,6 +11,7 @@ struct LoadResult {
   std::string error;
 };
 
+/// Loads libvlc, a library that plays videos, and finds the functions that the application needs.
 LoadResult LoadLibrary() {
   LoadResult result;
   void* handle = dlopen("libvlc.so.5", RTLD_NOW | RTLD_LOCAL);
@@ -20,7 +21,8 @@ LoadResult LoadLibrary() {
   }
   const auto resolve = [&]<class Function>(const char* name, Function& function) {
     function = reinterpret_cast<Function>(dlsym(handle, name));
-    if (function || !result.error.empty()) return;
+    const bool isFirstError = !function && result.error.empty();
+    if (!isFirstError) return;
     result.error =
         std::string("NativeVideoPlayer_VLC: required function not found in NativeVideoPlayer library: ") +
         dlerror();

@@ -8,6 +8,8 @@
 
 namespace Plotvane {
 
+/// Opens a video file with libvlc, a library that plays videos. Returns false if the library isn't installed
+/// or can't open the file.
 bool VlcVideoBackend::LoadLocal(const std::string& path, bool loop) {
   std::string error;
   vlc = VlcLibrary::Find(error);
@@ -26,6 +28,7 @@ bool VlcVideoBackend::LoadLocal(const std::string& path, bool loop) {
   return true;
 }
 
+/// Creates a libvlc player for a video file. Returns false if that fails.
 bool VlcVideoBackend::CreatePlayer(const std::string& path, bool loop) {
   // Textures start with the bottom row of pixels, so the filter flips the frames.
   std::vector<const char*> options{"--no-xlib", "--no-video-title-show",

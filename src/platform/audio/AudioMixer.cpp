@@ -91,6 +91,7 @@ class Voice {
     if (!hasStarted) FillWindow(loop);
     for (std::size_t i = 0; i < frames && !hasEnded; ++i) {
       const float gain = fade.Next(), t = static_cast<float>(fraction);
+      // The output lies between the clip's frames b and c. `t` is its distance from b.
       const auto& [a, b, c, d] = window;
       out[i].left += gain * Interpolate(a.left, b.left, c.left, d.left, t);
       out[i].right += gain * Interpolate(a.right, b.right, c.right, d.right, t);
@@ -417,7 +418,8 @@ void AudioSource::SetPaused(bool paused) {
   channel->isPaused = paused;
 }
 
-/// Starts a one-shot, and removes those that have ended.
+/// Plays a clip once, in addition to everything that is already playing. Such one-shots are removed by the
+/// first call after their end.
 void AudioSource::PlayOnce(AudioClip::Pointer clip) {
   auto reader = clip ? clip->Open() : nullptr;
   if (!reader) return;

@@ -90,6 +90,7 @@ std::optional<Bytes> Read(const fs::path& path) {
   return Read(path, bytes) ? std::optional(std::move(bytes)) : std::nullopt;
 }
 
+/// Replaces the content of `buffer` with that of a file. Returns false if the file can't be read.
 bool Read(const fs::path& path, Bytes& buffer) {
   // Without O_NONBLOCK, opening a named pipe would block until another program writes to it.
   const OpenFile file(path, O_RDONLY | O_NONBLOCK);
@@ -166,6 +167,8 @@ std::optional<std::vector<fs::path>> ListRecursively(const fs::path& folder) {
   return files;
 }
 
+/// Locks a folder, so that no other process can lock it until this one exits. Returns false if another
+/// process still has the lock after `timeout`.
 bool LockFolder(const fs::path& folder, std::chrono::milliseconds timeout) {
   constexpr std::chrono::milliseconds RetryDelay{100};
   // The descriptor stays open, because closing it would release the lock.

@@ -88,6 +88,7 @@ bool IsComplete(const Image& image) {
          image.pixels.size() == ImageBytes(image.format, image.width, image.height, image.mipLevels);
 }
 
+/// Encodes an image as a PNG file. Returns an empty buffer if its pixel format isn't supported.
 Bytes EncodePng(const Image& image) {
   const bool hasAlpha = image.format == PixelFormat::RGBA8 || image.format == PixelFormat::BGRA8;
   const bool isSupported = hasAlpha || image.format == PixelFormat::RGB8;

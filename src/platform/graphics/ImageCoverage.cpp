@@ -32,7 +32,8 @@ struct CellRect {
   int CellCount() const { return (right - left) * (top - bottom); }
 };
 
-/// Classifies a cell by the alpha values of its texels and of the texels directly around it.
+/// Checks whether a cell, one of the squares into which the image is divided, is opaque, transparent or
+/// translucent. The texels directly around the cell count, too, because texture filtering blends neighbors.
 Cell ClassifyCell(const Image& image, int column, int row) {
   const int left = std::max(0, column * CellSizeTexels - 1);
   const int right = std::min(image.width, (column + 1) * CellSizeTexels + 1);
@@ -106,7 +107,8 @@ ImageCoverage::Area ToTextureArea(const CellRect& rect, const Image& image) {
           {toCoordinate(rect.right, image.width), toCoordinate(rect.top, image.height)}};
 }
 
-/// Returns the coverage of an image with four 8-bit channels, the last of which is alpha.
+/// Finds the opaque and the translucent areas of an image with four 8-bit channels, the last of which is
+/// alpha.
 ImageCoverage AnalyzeAlpha(const Image& image) {
   CellGrid grid = ClassifyCells(image);
   ImageCoverage coverage{{}, {}};

@@ -34,10 +34,10 @@ inline void AppendTriangles(std::vector<std::uint16_t>& indices, std::span<const
     index = static_cast<std::uint16_t>(index + firstVertex);
 }
 
-/// Returns the corners of a rectangle: lower left, lower right, upper left, upper right.
-std::array<Vertex, 4> QuadCorners(const Rect& position, const Rect& uv = {0, 0, 1, 1},
-                                  const Color& color = {});
-/// The two triangles between the corners that `QuadCorners` returns.
+/// Returns the vertices of a rectangle: lower left, lower right, upper left, upper right.
+std::array<Vertex, 4> QuadVertices(const Rect& position, const Rect& uv = {0, 0, 1, 1},
+                                   const Color& color = {});
+/// The two triangles between the vertices that `QuadVertices` returns.
 constexpr std::array<std::uint16_t, 6> QuadIndices{0, 2, 1, 2, 3, 1};
 
 void AddQuad(Mesh& mesh, const Rect& position, const Rect& uv = {0, 0, 1, 1}, const Color& color = {});

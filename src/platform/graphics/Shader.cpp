@@ -40,7 +40,7 @@ Shader::Shader(std::string fileName, const std::string& fileContent, const ReadF
 Shader::~Shader() = default;
 
 // Appends a file and all files that it includes to the source code. Collects the declared keywords and
-// properties.
+// properties. "#line" directives let the compiler report errors with their position in the original file.
 void Shader::AddFile(std::string name, const std::string& content, const ReadFile& readFile) {
   const std::size_t fileIndex = files.size();
   files.push_back(std::move(name));
@@ -117,7 +117,8 @@ const ShaderProgram* Shader::GetProgram(const std::vector<PropertyId>& enabledKe
   return program->IsUsable() ? program.get() : nullptr;
 }
 
-// Compiles one variant of the shader. Each bit of `keywordMask` enables a keyword.
+// Compiles one variant of the shader. Each bit of `keywordMask` enables a keyword, which the source code can
+// check as a macro.
 std::unique_ptr<ShaderProgram> Shader::Compile(unsigned keywordMask) const {
   const std::string version = "#version 300 es\n";
   // With `highp` textures, simple shaders get wrong colors from Mesa's software renderer llvmpipe. Medium

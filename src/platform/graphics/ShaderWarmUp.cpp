@@ -9,8 +9,8 @@ void WarmUpShader(Graphics& graphics, const Material& material, const TexturePtr
 
 void WarmUpImageShaders(Graphics& graphics, const TexturePtr& texture) {
   const ShaderPtr shader = graphics.FindShader("Picture");
-  // These are the variants that `Painter::DrawTexture` uses: it draws opaque areas without blending and, if
-  // they aren't tinted, with the keyword "UNCHANGED".
+  // These are the variants that `Painter::DrawTexture` uses. It draws opaque areas without blending. If they
+  // aren't tinted, the keyword "UNCHANGED" makes the shader copy the colors of the texture.
   Material opaque(shader, BlendState::Replace());
   WarmUpShader(graphics, opaque, texture);
   opaque.SetKeyword("UNCHANGED");

@@ -100,6 +100,7 @@ GlyphBitmap Blur(const GlyphBitmap& source, int radius) {
     const int bottom = std::max(0, y + 1 - squareSize), top = std::min(source.height, y + 1);
     for (int x = 0; x < blurred.width; ++x) {
       const int left = std::max(0, x + 1 - squareSize), right = std::min(source.width, x + 1);
+      // The sum of all pixels in this part, computed from the sums at its four corners.
       const int sum = sums[top * stride + right] - sums[top * stride + left] - sums[bottom * stride + right] +
                       sums[bottom * stride + left];
       blurred.coverage.push_back(static_cast<std::uint8_t>(sum / (squareSize * squareSize)));
@@ -114,6 +115,7 @@ struct HarfBuzzGlyphs {
   std::span<const hb_glyph_position_t> positions;
 };
 
+/// Converts the part of a text from `begin` to `end` to glyphs and their positions ("text shaping").
 HarfBuzzGlyphs ShapeWithHarfBuzz(hb_font_t* shaper, std::string_view text, std::size_t begin,
                                  std::size_t end) {
   // Disable ligatures: their letters could neither appear one by one nor differ in color.
@@ -227,7 +229,8 @@ float Font::Advance(char32_t character, float size) const {
   return static_cast<float>(hb_font_get_glyph_h_advance(face.shaper, glyph)) * size / face.unitsPerEm;
 }
 
-// Splits the text into runs that use a single face, and shapes them one after the other.
+// Converts a text to glyphs and their positions. Characters that the font lacks come from fallback fonts, so
+// the text is split into runs. Each run uses a single face, that is, a single font file.
 void Font::Shape(std::string_view text, float size, std::vector<ShapedGlyph>& glyphs) const {
   std::size_t runBegin = 0, runFace = 0;
   std::size_t characterBegin = 0;
@@ -244,6 +247,7 @@ void Font::Shape(std::string_view text, float size, std::vector<ShapedGlyph>& gl
   ShapeRun(text, runBegin, text.size(), runFace, size, glyphs);
 }
 
+// Appends the glyphs for a part of the text that uses a single font file.
 void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, std::size_t faceIndex,
                     float size, std::vector<ShapedGlyph>& glyphs) const {
   if (begin >= end) return;
@@ -263,13 +267,14 @@ void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, s
   }
 }
 
+// Draws a glyph to a bitmap of its own. Bold and italic glyphs are derived from the regular outline.
 GlyphBitmap Font::Rasterize(std::uint32_t glyphId, const GlyphStyle& style) const {
   const FT_Face face = faces[glyphId >> FaceShift]->freeTypeFace;
   FT_Outline* const outline = LoadOutline(face, glyphId & GlyphMask, style.fontSizeInPixels);
   if (!outline) return {};
   if (style.bold) MakeBold(*outline, style.fontSizeInPixels);
   if (style.italic) MakeItalic(*outline);
-  FT_Outline_Translate(outline, ToFreeTypeUnits(style.shiftX), 0);
+  FT_Outline_Translate(outline, ToFreeTypeUnits(style.subpixelOffset), 0);
 
   if (FT_Render_Glyph(face->glyph, FT_RENDER_MODE_NORMAL) != FT_Err_Ok) return {};
   GlyphBitmap bitmap = CopyBitmap(*face->glyph);

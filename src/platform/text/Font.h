@@ -34,8 +34,8 @@ struct GlyphStyle {
   float fontSizeInPixels = 16;
   bool bold = false;
   bool italic = false;
-  bool halo = false;  ///< draws a soft glow around the glyph instead of the glyph itself
-  float shiftX = 0;   ///< moves the outline to the right by a fraction of a pixel
+  bool halo = false;         ///< draws a soft glow around the glyph instead of the glyph itself
+  float subpixelOffset = 0;  ///< moves the outline to the right by a fraction of a pixel
 };
 
 /// A font with fallback fonts for the characters that it lacks. All measurements are proportional to the font

@@ -32,10 +32,10 @@ GlyphAtlas::GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font) : f
 
 GlyphAtlas::Key GlyphAtlas::MakeKey(std::uint32_t glyphId, const GlyphStyle& style) {
   const auto sizeInSixteenths = static_cast<std::uint32_t>(std::lround(style.fontSizeInPixels * 16));
-  const auto shiftInQuarters = static_cast<std::uint32_t>(std::lround(style.shiftX * 4)) & 3;
+  const auto offsetInQuarters = static_cast<std::uint32_t>(std::lround(style.subpixelOffset * 4)) & 3;
   const std::uint32_t flags = (style.halo ? 4U : 0U) | (style.bold ? 2U : 0U) | (style.italic ? 1U : 0U);
-  // Bits 0 to 2: flags, 3 and 4: shift, from 5: size.
-  return {glyphId, sizeInSixteenths << 5 | shiftInQuarters << 3 | flags};
+  // Bits 0 to 2: flags, 3 and 4: subpixel offset, from 5: size.
+  return {glyphId, sizeInSixteenths << 5 | offsetInQuarters << 3 | flags};
 }
 
 const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyphId, const GlyphStyle& style) {
@@ -46,13 +46,13 @@ const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyphId, const GlyphStyl
   return &entries.emplace(key, *entry).first->second;
 }
 
-// Rasterizes a glyph into a free part of the texture. Returns nothing if the texture is full.
+// Draws a glyph to a free part of the texture. Returns nothing if the texture is full.
 std::optional<GlyphAtlas::Entry> GlyphAtlas::Rasterize(std::uint32_t glyphId, const GlyphStyle& style) {
   // Halos and very large glyphs are rasterized smaller and scaled up when they are drawn.
   const float scale = std::max(style.halo ? HaloScale : 1, style.fontSizeInPixels / MaxRasterizedPixelSize);
   GlyphStyle rasterizedStyle = style;
   rasterizedStyle.fontSizeInPixels /= scale;
-  rasterizedStyle.shiftX /= scale;
+  rasterizedStyle.subpixelOffset /= scale;
   GlyphBitmap bitmap = font->Rasterize(glyphId, rasterizedStyle);
   const bool isEmpty = bitmap.width <= 0 || bitmap.height <= 0;
   if (isEmpty) return Entry();

@@ -32,7 +32,7 @@ class GlyphAtlas {
  private:
   struct Key {
     std::uint32_t glyphId;
-    /// The `GlyphStyle`, packed into 32 bits. The font size and the shift are rounded.
+    /// The `GlyphStyle`, packed into 32 bits. The font size and the subpixel offset are rounded.
     std::uint32_t style;
     bool operator==(const Key&) const = default;
   };

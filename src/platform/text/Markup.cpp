@@ -54,6 +54,7 @@ class OpenTags {
   }
 
  private:
+  /// Handles an opening tag such as "b" or "color=red". Returns false if it isn't supported.
   bool Open(std::string_view tag) {
     constexpr std::string_view SizePrefix = "size=", ColorPrefix = "color=";
     if (tag == "b") {
@@ -74,7 +75,7 @@ class OpenTags {
     return true;
   }
 
-  /// A closing tag without an opening tag has no effect.
+  /// Handles a closing tag. Returns false if it isn't supported. Without an opening tag, it has no effect.
   bool Close(std::string_view name) {
     if (name == "b") {
       boldCount = std::max(0, boldCount - 1);
@@ -95,7 +96,8 @@ class OpenTags {
   std::vector<Color> colors;
 };
 
-/// Adds a span unless it has the same style as the previous one. Replaces the previous one if that is empty.
+/// Adds a span, a part of the text with its own style, unless the previous one has the same style. Replaces
+/// the previous one if that is empty.
 void AddSpan(MarkedText& marked, const MarkupSpan& span) {
   if (!marked.spans.empty()) {
     MarkupSpan& previous = marked.spans.back();
@@ -121,36 +123,42 @@ std::string SanitizeForLayout(std::string_view text) {
   return sanitized;
 }
 
+/// Parses "RRGGBB" or "RRGGBBAA".
+std::optional<Color> ParseHexColor(std::string_view digits) {
+  const char* const digitsEnd = digits.data() + digits.size();
+  std::uint32_t value = 0;
+  const auto [end, error] = std::from_chars(digits.data(), digitsEnd, value, 16);
+  if (error != std::errc{} || end != digitsEnd) return std::nullopt;
+  constexpr std::uint32_t Opaque = 255;
+  if (digits.size() == 6) return FromRgba(value << 8 | Opaque);
+  if (digits.size() == 8) return FromRgba(value);
+  return std::nullopt;
+}
+
 }  // namespace
 
 std::optional<Color> ParseColor(std::string_view text) {
-  if (text.starts_with('#')) {
-    text.remove_prefix(1);
-    std::uint32_t value = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, 16);
-    if (error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
-    constexpr std::uint32_t Opaque = 255;
-    if (text.size() == 6) return FromRgba(value << 8 | Opaque);
-    if (text.size() == 8) return FromRgba(value);
-    return std::nullopt;
-  }
+  if (text.starts_with('#')) return ParseHexColor(text.substr(1));
   for (const auto& [name, rgba] : NamedColors) {
     if (name == text) return FromRgba(rgba);
   }
   return std::nullopt;
 }
 
+// Separates a text such as "A <b>word</b>" into the plain text and its spans, the parts with their styles.
 MarkedText ParseMarkup(std::string_view text) {
   MarkedText marked;
   marked.plain.reserve(text.size());
   OpenTags openTags;
   marked.spans.push_back(openTags.MakeSpan(0));
-  // `ReadTags` calls `applyTag` to find out whether a part of the text is a supported tag.
+  // `ReadTags` calls `applyTag` for everything in angle brackets. If it returns false, the brackets and their
+  // content are ordinary text.
   const auto applyTag = [&](std::size_t begin, std::size_t end) {
     const std::string_view withoutBrackets = text.substr(begin + 1, end - begin - 2);
     return openTags.Apply(withoutBrackets);
   };
   const auto addText = [&](std::string_view piece) { marked.plain += SanitizeForLayout(piece); };
+  // The text after a tag begins a new span.
   const auto addSpan = [&](std::string_view) { AddSpan(marked, openTags.MakeSpan(marked.plain.size())); };
   ReadTags(text, applyTag, addText, addSpan);
   return marked;

@@ -100,7 +100,7 @@ void RichText::AddTag(View tag) {
                     .openTagPosition = isClosing ? Unmatched : visibleLength});
 }
 
-// Finds the opening tag of each closing tag.
+// Finds the opening tag that belongs to each closing tag.
 void RichText::MatchClosingTags() {
   // Begin with the last opening tag, so that inner tags get their closing tag before outer ones.
   for (std::size_t i = tokens.size(); i-- > 0;) {
@@ -123,10 +123,10 @@ std::string RichText::GetPlainText() const {
   return ToUtf8(plain);
 }
 
-// Returns the text with all characters after the first `characterCount` made transparent, so that lines
-// don't move while the text appears letter by letter. For example, if 2 characters of "A<b>BC</b>D" are
-// visible, returns "A<b>B</b><color=#00000000>CD</color>". Lines can still move if the text has <size> tags,
-// as the transparent part loses its tags.
+// Returns the whole text, with everything after the first `characterCount` characters transparent. The lines
+// therefore don't move while the text appears letter by letter. For example, if 2 characters of "A<b>BC</b>D"
+// are visible, returns "A<b>B</b><color=#00000000>CD</color>". Lines can still move if the text has <size>
+// tags, as the transparent part loses its tags.
 std::string RichText::GetVisiblePrefix(int characterCount) const {
   if (characterCount < 1) return {};
   if (characterCount >= visibleLength) return ToUtf8(source);

@@ -9,7 +9,7 @@ namespace {
 /// Keeps rounding errors from wrapping a row that fits exactly.
 constexpr float RoundingTolerance = 0.01f;
 
-/// A child of the element that is laid out.
+/// A child element with its settings and its size.
 struct Item {
   Element* element = nullptr;
   const Box* box = nullptr;
@@ -80,7 +80,8 @@ void SetHeights(Items& items, std::optional<float> availableHeight) {
   for (Item& item : items) item.height = MeasureHeight(item, availableHeight);
 }
 
-/// Distributes the width of a row among its items. Those with the length `Fill` share the remaining space.
+/// Sets the widths of the elements in a row. Those with the length `Fill` share the space that the others
+/// leave.
 void SetRowWidths(const Box& box, Items& items, float rowWidth) {
   const float totalWidth = rowWidth - TotalSpacing(box, items.size());
   float remainingWidth = totalWidth;
@@ -112,8 +113,8 @@ float ContentHeightOfOthers(const Items& items, const Item& excluded) {
   return height;
 }
 
-/// Returns the height of an item in a column. If the items don't fit, an item with a `shrunkHeight` is
-/// shrunk.
+/// Returns the height of an element in a column. If the column is too small for its elements, one with a
+/// `shrunkHeight` becomes smaller than its content, but not smaller than that height.
 float MeasureColumnItemHeight(const Items& items, const Item& item, float totalHeight) {
   const float height = MeasureHeight(item, totalHeight);
   const std::optional<float> shrunkHeight = item.box->shrunkHeight;
@@ -123,7 +124,8 @@ float MeasureColumnItemHeight(const Items& items, const Item& item, float totalH
   return std::min(height, std::max(availableHeight, minHeight));
 }
 
-/// Distributes the height of a column among its items, like `SetRowWidths`.
+/// Sets the heights of the elements in a column. Those with the length `Fill` share the space that the others
+/// leave.
 void SetColumnHeights(const Box& box, Items& items, float columnHeight) {
   const float totalHeight = columnHeight - TotalSpacing(box, items.size());
   float remainingHeight = totalHeight;
@@ -145,8 +147,8 @@ void SetColumnHeights(const Box& box, Items& items, float columnHeight) {
   }
 }
 
-/// Measures an item while the width of its parent is still unknown. Items with the length `Fill` or
-/// `Fraction` are therefore as wide as their content.
+/// Returns the width that an element needs while the width of its parent is still unknown. Elements whose
+/// width depends on the parent are therefore measured by their content.
 float MeasureNeededWidth(const Item& item, float availableWidth) {
   const Box& box = *item.box;
   const bool dependsOnParent =
@@ -158,7 +160,7 @@ float MeasureNeededWidth(const Item& item, float availableWidth) {
   return std::clamp(contentWidth + padding, box.minimumWidth, maximumWidth) + box.margin.TotalWidth();
 }
 
-/// Divides the items of a flow into rows.
+/// Divides elements into rows, like the words of a text: an element that no longer fits begins a new row.
 std::vector<Items> WrapIntoRows(const Box& box, Items items, float availableWidth) {
   SetWidths(items, availableWidth);
   std::vector<Items> rows;
@@ -176,7 +178,7 @@ std::vector<Items> WrapIntoRows(const Box& box, Items items, float availableWidt
 
 // --- Functions that position the children
 
-/// Aligns an item within an area and arranges its children.
+/// Aligns an element within an area and arranges its children.
 void PlaceItem(const Box& parent, const Item& item, const Rect& area) {
   const Alignment alignX = item.box->alignX.value_or(parent.alignChildrenX);
   const Alignment alignY = item.box->alignY.value_or(parent.alignChildrenY);
@@ -213,8 +215,19 @@ void PlaceFlow(const Box& box, std::vector<Items> rows, const Rect& area) {
   }
 }
 
+/// Returns the total height of rows that are one below the other. Each is as high as its highest element.
+float MeasureRowsHeight(const Box& box, std::vector<Items> rows) {
+  float height = TotalSpacing(box, rows.size());
+  for (Items& row : rows) {
+    SetHeights(row, {});
+    height += LargestHeight(row);
+  }
+  return height;
+}
+
 }  // namespace
 
+// Children that are side by side need the sum of their widths, all others the width of the widest one.
 float MeasureChildrenWidth(const Box& box, const Children& children, float availableWidth) {
   Items items = ActiveItems(children);
   const bool isSideBySide = box.arrangement == Arrangement::Row || box.arrangement == Arrangement::Flow;
@@ -249,15 +262,10 @@ float MeasureChildrenHeight(const Box& box, const Children& children, float widt
     case Arrangement::Flow:
       break;
   }
-  std::vector<Items> rows = WrapIntoRows(box, std::move(items), width);
-  float height = TotalSpacing(box, rows.size());
-  for (Items& row : rows) {
-    SetHeights(row, {});
-    height += LargestHeight(row);
-  }
-  return height;
+  return MeasureRowsHeight(box, WrapIntoRows(box, std::move(items), width));
 }
 
+// Computes the sizes of the children first, then their positions.
 void ArrangeChildren(const Box& box, const Children& children, const Rect& area) {
   Items items = ActiveItems(children);
   switch (box.arrangement) {

@@ -115,7 +115,7 @@ Entrance ReadEntrance(const Attribute& attribute) {
                                     {"fade", Entrance::Fade},
                                     {"rise", Entrance::Rise},
                                     {"grow", Entrance::Grow},
-                                    {"veil", Entrance::Backdrop}});
+                                    {"veil", Entrance::BackdropFade}});
 }
 
 /// Reads the attributes for the size and position of an element. Returns false for all others.
@@ -142,6 +142,8 @@ bool ReadBoxAttribute(const Attribute& attribute, Box& box) {
 
 }  // namespace
 
+// Applies an attribute of a layout file that all elements have, such as `width="80%"`. Returns false if it's
+// none of them.
 bool Element::ReadAttributeIfKnown(const Attribute& attribute) {
   if (attribute.landscape) {
     // The landscape settings start as a copy of the portrait settings.

@@ -57,7 +57,7 @@ struct Attribute {
   Alignment AsVerticalAlignment() const;
   TexturePtr AsTexture() const;
 
-  /// Returns the option whose name is the attribute's value.
+  /// Parses the attribute as an enum. `options`: the possible texts with their enum values.
   template <class T>
   T OneOf(std::initializer_list<std::pair<std::string_view, T>> options) const {
     std::string optionNames;

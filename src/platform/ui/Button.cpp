@@ -20,6 +20,8 @@ void Button::OnTap() {
   if (handler) handler();
 }
 
+// Tracks whether the button is pressed or hovered. Releasing it counts as a tap if the pointer is still
+// inside.
 void Button::OnPointer(const PointerEvent& event) {
   switch (event.phase) {
     case PointerEvent::Phase::Press:
@@ -31,7 +33,7 @@ void Button::OnPointer(const PointerEvent& event) {
       lastTapPosition = event.position;
       if (event.isInside) OnTap();
       break;
-    case PointerEvent::Phase::Cancel:
+    case PointerEvent::Phase::Cancel:  // for example, if the press has become a drag that scrolls the page
       isPressed = false;
       break;
     case PointerEvent::Phase::Enter:
@@ -59,6 +61,11 @@ void Button::Paint(ElementPainter& painter) const {
   PaintBackground(painter);
   PaintChildren(painter);
   // The highlight is drawn above the children, as an image may cover the whole button.
+  PaintHighlight(painter);
+}
+
+// Brightens the button while it's pressed or hovered.
+void Button::PaintHighlight(ElementPainter& painter) const {
   const float highlight = std::max(PressHighlight * pressProgress, isHovered ? HoverHighlight : 0);
   // On a button without a fill and without rounded corners, the highlight would appear as a white rectangle.
   const bool canBeHighlighted = background.fill.a > 0 || background.radius > 0;

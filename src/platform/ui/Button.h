@@ -30,6 +30,8 @@ class Button : public Element {
   virtual void PaintBackground(ElementPainter& painter) const;
 
  private:
+  void PaintHighlight(ElementPainter& painter) const;
+
   Vec2 lastTapPosition;
   bool isPressed = false;
   bool isHovered = false;

@@ -17,8 +17,8 @@ constexpr std::size_t MaxGlyphsOfShortText = 50;
 constexpr float FillWithGlyph = 1;
 constexpr float FillWithColor = 2;
 
-void SetFillMode(Vertex& corner, float fillMode) {
-  corner.extra2.w = fillMode;
+void SetFillMode(Vertex& vertex, float fillMode) {
+  vertex.extra2.w = fillMode;
 }
 
 float ClampedAlpha(const Color& color) {
@@ -43,18 +43,18 @@ Color HaloColor(const Color& halo, const Color& glyphColor) {
 
 struct AlignedPosition {
   Vec2 pixel;
-  /// How far to the right of `pixel` the glyph is drawn, as a fraction of a pixel. Without this shift, the
+  /// How far to the right of `pixel` the glyph is drawn, as a fraction of a pixel. Without this offset, the
   /// letter spacing would be uneven.
-  float shiftX = 0;
+  float subpixelOffset = 0;
 };
 
 /// Aligns a glyph to whole pixels, which keeps it sharp.
 AlignedPosition AlignToPixels(Vec2 position, bool isHalo) {
-  // Letters are shifted by quarters of a pixel. Halos are too soft to need a shift.
+  // Letters can be offset by quarters of a pixel. Halos are too soft to need this.
   const float stepsPerPixel = isHalo ? 1 : 4;
   const float x = std::round(position.x * stepsPerPixel) / stepsPerPixel;
   const float pixelX = std::floor(x);
-  return {.pixel = {pixelX, std::round(position.y)}, .shiftX = x - pixelX};
+  return {.pixel = {pixelX, std::round(position.y)}, .subpixelOffset = x - pixelX};
 }
 
 /// Returns the area of a box's shadow. It extends beyond the box by `size` on all sides, and is shifted down
@@ -164,18 +164,18 @@ void ElementPainter::DrawTexture(const TexturePtr& newTexture, const Rect& area,
 void ElementPainter::DrawShape(const Rect& area, const BoxShape& shape, const Color& topColor,
                                const Color& bottomColor) {
   SelectMaterial(CheapestMaterial(area, shape));
-  const std::span<Vertex> corners = AddTransformedBox(area, shape, /*uv=*/{}, topColor);
+  const std::span<Vertex> vertices = AddTransformedBox(area, shape, /*uv=*/{}, topColor);
   // The first two vertices are the lower corners.
-  corners[0].color = corners[1].color = MultiplyAlpha(bottomColor, opacity);
-  for (Vertex& corner : corners) SetFillMode(corner, FillWithColor);
+  vertices[0].color = vertices[1].color = MultiplyAlpha(bottomColor, opacity);
+  for (Vertex& vertex : vertices) SetFillMode(vertex, FillWithColor);
 }
 
 std::span<Vertex> ElementPainter::AddTransformedBox(const Rect& area, const BoxShape& shape, const Rect& uv,
                                                     const Color& color) {
   AddBox(mesh, area, shape, uv, MultiplyAlpha(color, opacity));
-  const std::span<Vertex> corners = LastQuad();
-  for (Vertex& corner : corners) corner.position = toPixels.Apply(corner.position);
-  return corners;
+  const std::span<Vertex> vertices = LastQuad();
+  for (Vertex& vertex : vertices) vertex.position = toPixels.Apply(vertex.position);
+  return vertices;
 }
 
 /// Returns the material for a box that is filled with a color.
@@ -188,6 +188,7 @@ const Material& ElementPainter::CheapestMaterial(const Rect& area, const BoxShap
 
 // --- Drawing texts
 
+// Draws a text. If `halo` isn't transparent, each letter has a halo, a soft edge of that color.
 void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin,
                               const Color& color, bool bold, const Color& halo) {
   if (!atlas) return;
@@ -195,8 +196,9 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
   // Draw all halos first. Otherwise, the halo of each glyph would cover part of the previous glyph.
   if (halo.a > 0) {
     DrawGlyphs(textToDraw, /*asHalos=*/true);
-    // Use separate draw calls for halos and glyphs. In a shared one, each letter that appears would change
-    // both a halo and a glyph, and `FramePainter` would redraw all letters in between.
+    // Use separate draw calls for halos and glyphs. `FramePainter` redraws only what has changed. In a shared
+    // draw call, each letter that appears would change both a halo and a glyph, and all letters in between
+    // would be redrawn.
     SendBatchToPainter();
     painter.Submit();
   }
@@ -211,13 +213,13 @@ void ElementPainter::DrawGlyphs(const TextToDraw& text, bool asHalos) {
   const std::vector<MarkupSpan>& spans = text.markedText.spans;
   auto span = spans.begin();
   for (const TextLayout::Glyph& glyph : text.layout.glyphs) {
-    // Go to the span that contains the glyph.
+    // Go to the span that contains the glyph. All characters of a span have the same style.
     while (span + 1 != spans.end() && (span + 1)->begin <= glyph.byteOffset) ++span;
 
     const Color glyphColor = GlyphColor(*span, text.color);
-    const Vec2 baseline = toPixels.Apply({text.origin.x + glyph.x, text.origin.y + glyph.y});
+    const Vec2 glyphOrigin = toPixels.Apply({text.origin.x + glyph.x, text.origin.y + glyph.y});
     const float fontSizeInPixels = glyph.size * pixelsPerUnit;
-    const bool isVisible = glyphColor.a > 0 && IsLineVisible(baseline.y, fontSizeInPixels);
+    const bool isVisible = glyphColor.a > 0 && IsLineVisible(glyphOrigin.y, fontSizeInPixels);
     if (!isVisible) continue;
 
     const GlyphStyle style{.fontSizeInPixels = fontSizeInPixels,
@@ -225,7 +227,7 @@ void ElementPainter::DrawGlyphs(const TextToDraw& text, bool asHalos) {
                            .italic = span->italic,
                            .halo = asHalos};
     const Color color = asHalos ? HaloColor(text.halo, glyphColor) : glyphColor;
-    DrawGlyph(glyph.id, style, baseline, MultiplyAlpha(color, opacity), textMaterial);
+    DrawGlyph(glyph.id, style, glyphOrigin, MultiplyAlpha(color, opacity), textMaterial);
   }
 }
 
@@ -240,25 +242,25 @@ bool ElementPainter::IsScaledOrRotated() const {
   return toPixels.a != pixelsPerUnit || toPixels.d != pixelsPerUnit || toPixels.b != 0 || toPixels.c != 0;
 }
 
-// Draws a glyph with its image from the atlas. Text that is scaled or rotated reuses the images of the
-// unscaled text and isn't aligned to pixels.
-void ElementPainter::DrawGlyph(std::uint32_t glyphId, GlyphStyle style, Vec2 baseline, const Color& color,
+// Draws a glyph with its image from the atlas, a texture that contains many glyphs. Text that is scaled or
+// rotated reuses the images of the unscaled text and isn't aligned to pixels.
+void ElementPainter::DrawGlyph(std::uint32_t glyphId, GlyphStyle style, Vec2 origin, const Color& color,
                                const Material& textMaterial) {
   const bool isTransformed = IsScaledOrRotated();
   if (!isTransformed) {
-    const AlignedPosition aligned = AlignToPixels(baseline, style.halo);
-    baseline = aligned.pixel;
-    style.shiftX = aligned.shiftX;
+    const AlignedPosition aligned = AlignToPixels(origin, style.halo);
+    origin = aligned.pixel;
+    style.subpixelOffset = aligned.subpixelOffset;
   }
   const GlyphAtlas::Entry* const entry = FindGlyph(glyphId, style);
   if (!entry || entry->width <= 0) return;
 
   SelectMaterial(textMaterial);
   AddQuad(mesh, {entry->left, entry->bottom, entry->width, entry->height}, entry->uv, color);
-  for (Vertex& corner : LastQuad()) {
-    const Vec2 offset = isTransformed ? TransformOffset(corner.position) : corner.position;
-    corner.position = baseline + offset;
-    SetFillMode(corner, FillWithGlyph);
+  for (Vertex& vertex : LastQuad()) {
+    const Vec2 offset = isTransformed ? TransformOffset(vertex.position) : vertex.position;
+    vertex.position = origin + offset;
+    SetFillMode(vertex, FillWithGlyph);
   }
 }
 

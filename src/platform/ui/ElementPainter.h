@@ -85,8 +85,8 @@ class ElementPainter {
     Color halo;
   };
   void DrawGlyphs(const TextToDraw& text, bool asHalos);
-  /// `baseline`: the origin of the glyph on the baseline, in pixels.
-  void DrawGlyph(std::uint32_t glyphId, GlyphStyle style, Vec2 baseline, const Color& color,
+  /// `origin`: the position of the glyph on the baseline, in pixels.
+  void DrawGlyph(std::uint32_t glyphId, GlyphStyle style, Vec2 origin, const Color& color,
                  const Material& textMaterial);
   /// Returns null if the glyph doesn't fit into an empty atlas.
   const GlyphAtlas::Entry* FindGlyph(std::uint32_t glyphId, const GlyphStyle& style);

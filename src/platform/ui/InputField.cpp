@@ -74,7 +74,7 @@ void InputField::SetCharacterLimit(std::size_t newLimit) {
   SetText(std::string(text));
 }
 
-// Inserts the characters one by one, and skips those that `validate` rejects and those beyond the limit.
+// Inserts text at the caret, without the characters that `validate` rejects and those that exceed the limit.
 void InputField::Insert(std::string_view newText, bool isUserInput) {
   std::u16string before = ToUtf16(std::string_view(text).substr(0, caret));
   const std::u16string after = ToUtf16(std::string_view(text).substr(caret));
@@ -87,7 +87,7 @@ void InputField::Insert(std::string_view newText, bool isUserInput) {
   text = ToUtf8(before);
   caret = text.size();
   text += ToUtf8(after);
-  secondsSinceChange = 0;
+  caretBlinkSeconds = 0;
 }
 
 // Passes a character to `validate`. Returns the character to insert between `before` and `after`, or an
@@ -130,7 +130,7 @@ void InputField::OnText(std::string_view typedText) {
 void InputField::OnComposition(const std::string& newComposition) {
   if (composition == newComposition) return;
   composition = newComposition;
-  secondsSinceChange = 0;
+  caretBlinkSeconds = 0;
   // Like typed text, a composition replaces the selection.
   if (composition.empty() || !isAllSelected) return;
   isAllSelected = false;
@@ -146,7 +146,7 @@ void InputField::OnFocusLost() {
 }
 
 bool InputField::OnKey(EditKey key) {
-  secondsSinceChange = 0;
+  caretBlinkSeconds = 0;
   const std::string previousText = text;
   const bool isHandled = HandleEditKey(key);
   const bool keepsSelection = key == EditKey::SelectAll || key == EditKey::Copy;
@@ -156,8 +156,8 @@ bool InputField::OnKey(EditKey key) {
   return isHandled;
 }
 
-// Handles a key that moves the caret, changes the text or selects it. Returns false for other keys. Doesn't
-// clear `isAllSelected`: `OnKey` does so afterwards.
+// Handles a key that moves the caret, changes the text or selects it. Returns false for other keys. The
+// caller clears `isAllSelected` afterwards.
 bool InputField::HandleEditKey(EditKey key) {
   const bool isEraseKey = key == EditKey::Backspace || key == EditKey::Delete;
   if (isEraseKey && isAllSelected) {
@@ -191,7 +191,7 @@ bool InputField::HandleEditKey(EditKey key) {
   }
 }
 
-// Returns false if the key isn't a clipboard shortcut.
+// Copies, cuts or pastes text. Returns false if the key is none of these shortcuts.
 bool InputField::HandleClipboardKey(EditKey key) {
   const Canvas* const canvas = GetCanvas();
   const bool canCopy = isAllSelected && canvas && canvas->copyText;
@@ -226,7 +226,7 @@ bool InputField::HandleEnterKey() {
 void InputField::OnPointer(const PointerEvent& event) {
   if (event.phase != PointerEvent::Phase::Release || !event.isInside) return;
   isAllSelected = false;
-  secondsSinceChange = 0;
+  caretBlinkSeconds = 0;
   const float textX = event.position.x - ContentArea().x + scrollOffset;
   caret = std::min(text.size(), FindCaretByteOffset(LayOut(text), textX));
   if (Canvas* canvas = GetCanvas()) canvas->SetFocus(this);
@@ -238,7 +238,7 @@ bool InputField::HasFocus() const {
 }
 
 void InputField::Update(float seconds) {
-  secondsSinceChange += seconds;
+  caretBlinkSeconds += seconds;
   if (!requestsFocus) return;
   requestsFocus = false;
   isAllSelected = !text.empty();
@@ -294,14 +294,18 @@ void InputField::Paint(ElementPainter& painter) const {
   painter.PopClip();
 }
 
-// Draws the text or the hint, the selection and the caret.
+// Draws the text with the selection and the caret, or the hint if there is no text. Also updates the scroll
+// offset: a text that is wider than the field is scrolled, so that the caret is visible.
 void InputField::PaintText(ElementPainter& painter, const Rect& content, bool hasFocus) const {
   const DisplayedText displayed = GetDisplayedText();
   const TextLayout& textLayout = LayOut(displayed.text);
   const float caretX = CaretX(textLayout, displayed.caret);
-  // A hint isn't scrolled, even if it's wider than the field.
-  const float textEndX = displayed.isHint ? 0 : CaretX(textLayout, displayed.text.size());
-  scrollOffset = ScrollOffsetForCaret(caretX, textEndX, content.width);
+  if (displayed.isHint) {
+    scrollOffset = 0;
+  } else {
+    const float textEndX = CaretX(textLayout, displayed.text.size());
+    scrollOffset = ScrollOffsetForCaret(caretX, textEndX, content.width);
+  }
 
   const Vec2 textOrigin{content.x - scrollOffset, content.Center().y + fontSize * LineHeight / 2};
   if (displayed.composedBytes > 0) {
@@ -311,7 +315,7 @@ void InputField::PaintText(ElementPainter& painter, const Rect& content, bool ha
   if (hasFocus && isAllSelected) PaintSelection(painter, textOrigin, textLayout.width);
   const Color textColor = displayed.isHint ? WithOpacity(color, HintOpacity) : color;
   painter.DrawText(textLayout, MakeUnstyledText(displayed.text), textOrigin, textColor);
-  const bool isCaretVisible = std::fmod(secondsSinceChange, 2 * BlinkSeconds) < BlinkSeconds;
+  const bool isCaretVisible = std::fmod(caretBlinkSeconds, 2 * BlinkSeconds) < BlinkSeconds;
   if (hasFocus && isCaretVisible) PaintCaret(painter, textOrigin, caretX);
 }
 
@@ -333,6 +337,7 @@ void InputField::PaintCaret(ElementPainter& painter, Vec2 textOrigin, float care
   painter.FillBox({x, bottom, CaretWidth, fontSize * CaretHeight}, accent, CaretRadius);
 }
 
+// Applies an attribute that a layout file sets for the field. Returns false if it's unknown.
 bool InputField::ReadAttributeIfKnown(const Attribute& attribute) {
   // Only the size and the position of the field can differ in landscape. `Element` reads them.
   if (attribute.landscape) return Element::ReadAttributeIfKnown(attribute);

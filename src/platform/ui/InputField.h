@@ -95,8 +95,8 @@ class InputField : public Element {
   Color color{1, 1, 1, 1};
   /// The color of the caret, the selection and the border.
   Color accent{1, 1, 1, 1};
-  /// Determines whether the blinking caret is visible. Each change of the text or the caret resets it.
-  float secondsSinceChange = 0;
+  /// Determines whether the blinking caret is visible. Each change of the text or the caret restarts it.
+  float caretBlinkSeconds = 0;
   /// Distance by which the text is scrolled to the left, if it's wider than the field. Updated when the field
   /// is drawn.
   mutable float scrollOffset = 0;

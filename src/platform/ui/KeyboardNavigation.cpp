@@ -86,7 +86,8 @@ struct ReachableElements {
   Element* overlay = nullptr;
 };
 
-/// Adds an element and its descendants, except for inactive and disabled ones. Stops after an overlay.
+/// Adds an element and its descendants, except for inactive and disabled ones. Stops after an overlay,
+/// because it blocks input to everything behind it.
 void CollectReachable(Element& element, const Rect& screen, ReachableElements& reachable) {
   if (!element.IsActive() || !element.IsEnabled()) return;
   const auto& children = element.Children();
@@ -140,11 +141,14 @@ std::optional<float> NavigationCost(const Rect& from, const Rect& to, Vec2 direc
          MisalignmentWeight * sidewaysDistance;
 }
 
+/// A control that an arrow key could select.
 struct Candidate {
   Element* control;
   Rect area;
 };
 
+/// Returns the control that an arrow key selects: the closest one in the direction of the key. Returns null
+/// if there is none.
 Element* FindBestCandidate(const std::vector<Candidate>& candidates, const Rect& from, Vec2 direction) {
   Element* best = nullptr;
   float lowestCost = INFINITY;
@@ -191,6 +195,7 @@ bool ScrollByKey(Element& view, Vec2 direction) {
   return true;
 }
 
+/// Scrolls all views that contain the element, so that the element becomes visible.
 void ScrollIntoView(const Element& element) {
   for (Element* view = FindClippingAncestor(element); view; view = FindClippingAncestor(*view)) {
     const Rect visible = CanvasArea(*view), area = CanvasArea(element);
@@ -243,7 +248,7 @@ KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
   scope.defaultControl = FindFirst(reachable.elements, [](const Element* element) {
     return element->isDefaultControl && element->AcceptsPointer();
   });
-  scope.scrollViewWithoutControls = FindScrollViewWithoutControls(reachable.elements, scope.controls);
+  scope.keyScrolledView = FindScrollViewWithoutControls(reachable.elements, scope.controls);
   return scope;
 }
 
@@ -261,6 +266,8 @@ Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
   return FindFirst(scope.controls, [&](const Element* control) { return canvas.HasFocus(*control); });
 }
 
+// If the keyboard can't reach the selected control any more, selects one in the dialog that covers the
+// screen. Without a dialog, selects nothing.
 void KeyboardNavigation::UpdateSelection() {
   if (!isActive) return;
   const Scope scope = FindCurrentScope();
@@ -301,9 +308,8 @@ bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   return true;
 }
 
-// Enter activates a control. Tab and the arrow keys select one. If the screen has a scroll view without
-// controls, the Up and Down keys scroll it to its end before they select a control. Returns false if the
-// screen has nothing that the key can activate, select or scroll.
+// Enter activates a control. Tab and the arrow keys select one. Returns false if the screen has nothing that
+// the key can activate, select or scroll.
 bool KeyboardNavigation::HandleKey(EditKey key) {
   const auto direction = ArrowDirection(key);
   const bool isTab = key == EditKey::Tab || key == EditKey::BackTab;
@@ -314,7 +320,9 @@ bool KeyboardNavigation::HandleKey(EditKey key) {
   Element* const current = FindCurrentControl(scope);
   if (isEnter) return HandleEnterKey(scope, current);
 
-  Element* const view = scope.scrollViewWithoutControls;
+  // The Up and Down keys scroll a view without controls, such as a long text, to its end before they select a
+  // control.
+  Element* const view = scope.keyScrolledView;
   if (direction && view && ScrollByKey(*view, *direction)) return true;
   if (scope.controls.empty()) return false;
   isActive = true;
@@ -400,7 +408,7 @@ void KeyboardNavigation::ActivateOverlay() {
   if (!scope.overlay) return;
   if (scope.overlay->isDefaultControl) {
     Activate(*scope.overlay);
-  } else if (scope.controls.size() == 1 && !scope.scrollViewWithoutControls) {
+  } else if (scope.controls.size() == 1 && !scope.keyScrolledView) {
     Activate(*scope.controls.front());
   }
 }

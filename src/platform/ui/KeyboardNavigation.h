@@ -41,8 +41,8 @@ class KeyboardNavigation {
   struct Scope {
     std::vector<Element*> controls;  ///< in the order of the layout
     Element* defaultControl = nullptr;
-    Element* scrollViewWithoutControls = nullptr;  ///< scrolled by the arrow keys
-    Element* overlay = nullptr;  ///< fills the screen and blocks input to everything behind it
+    Element* keyScrolledView = nullptr;  ///< a scroll view without controls, which the arrow keys scroll
+    Element* overlay = nullptr;          ///< fills the screen and blocks input to everything behind it
   };
 
   Scope FindCurrentScope() const;

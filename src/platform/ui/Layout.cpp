@@ -82,6 +82,7 @@ class LayoutReader::Builder {
  public:
   explicit Builder(const LayoutReader& reader) : reader(reader) {}
 
+  /// Creates the element that an XML node describes, with its children.
   std::shared_ptr<Element> Build(const pugi::xml_node& node) const {
     const std::string_view tag = node.name();
     const auto type = reader.elementTypes.find(tag);
@@ -125,6 +126,8 @@ class LayoutReader::Builder {
     }
   }
 
+  /// Sets an attribute of an element. If the element has no text of its own, such as a button, the attribute
+  /// "text" adds a label to it.
   void ApplyAttribute(const pugi::xml_node& node, Element& element, std::string_view name,
                       std::string_view value) const {
     Attribute attribute{name, value, name.starts_with(LandscapePrefix), reader.names};
@@ -167,24 +170,29 @@ ErrorMessage LayoutReader::ReadStyles(const std::filesystem::path& file) {
   try {
     xml = ReadFile(file);
     pugi::xml_document document;
-    for (const auto& node : Parse(document, xml).children()) {
-      const std::string_view tag = node.name();
-      const std::string name = node.attribute("name").value();
-      if (name.empty()) throw FileError{"missing attribute \"name\"", node.offset_debug()};
-      if (tag == "color") {
-        names.colors[name] = node.attribute("value").value();
-      } else if (tag == "style") {
-        styles[name] = ReadStyle(node);
-      } else {
-        throw FileError{"expected <color> or <style>", node.offset_debug()};
-      }
-    }
+    for (const auto& node : Parse(document, xml).children()) ReadColorOrStyle(node);
   } catch (const FileError& error) {
     return FormatError(file.string(), xml, error);
   }
   return {};
 }
 
+// Reads a node such as <color name="text" value="#FFFFFF"/> or <style name="title" size="40"/>.
+void LayoutReader::ReadColorOrStyle(const pugi::xml_node& node) {
+  const std::string_view tag = node.name();
+  const std::string name = node.attribute("name").value();
+  if (name.empty()) throw FileError{"missing attribute \"name\"", node.offset_debug()};
+  if (tag == "color") {
+    names.colors[name] = node.attribute("value").value();
+  } else if (tag == "style") {
+    styles[name] = ReadStyle(node);
+  } else {
+    throw FileError{"expected <color> or <style>", node.offset_debug()};
+  }
+}
+
+// Returns the attributes that a style sets. The attribute "like" names another style, whose attributes it
+// inherits.
 LayoutReader::Attributes LayoutReader::ReadStyle(const pugi::xml_node& node) const {
   Attributes attributes;
   for (const auto& attribute : node.attributes()) {
@@ -230,6 +238,7 @@ Binder& Binder::OnClick(std::string_view name, std::function<void()> action) {
   return *this;
 }
 
+// Adds an element to the error message, which lists all elements that the layout lacks.
 void Binder::AddMissingElementError(std::string_view name) {
   if (errors.empty()) {
     errors = "The layout";

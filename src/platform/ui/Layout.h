@@ -51,6 +51,7 @@ class LayoutReader {
   /// Pairs of an attribute's name and value.
   using Attributes = std::vector<std::pair<std::string, std::string>>;
 
+  void ReadColorOrStyle(const pugi::xml_node& node);
   /// Returns the attributes of a style, including those of the style that it extends.
   Attributes ReadStyle(const pugi::xml_node& node) const;
 

@@ -40,6 +40,7 @@ void ListView::CreateRowContainer() {
 void ListView::CreateMissingRows(float viewHeight) {
   const float rowHeight = RowHeight();
   const auto rowCount = static_cast<std::size_t>(std::max(0.0f, viewHeight) / rowHeight) + SpareRows;
+  // The content is as high as all items together, although only the visible ones have a row element.
   Content()->SetHeight(Length::Units(static_cast<float>(itemCount) * rowHeight));
   for (std::size_t rowIndex = itemOfRow.size(); rowIndex < rowCount; ++rowIndex) {
     auto row = Template()->Copy();
@@ -56,7 +57,8 @@ void ListView::Arrange(const Rect& area) {
   ScrollView::Arrange(area);
 }
 
-// Moves the row elements to the positions of the visible items, and fills those that now show another item.
+// Shows the items at the current scroll position: moves the row elements there, and fills those that now show
+// another item.
 void ListView::BindVisibleRows() {
   const std::size_t rowCount = itemOfRow.size();
   if (rowCount == 0) return;

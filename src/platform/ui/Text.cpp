@@ -64,8 +64,9 @@ float Text::Advance(char32_t character) const {
   return font ? font->Advance(character, FontSize()) : 0;
 }
 
-// Called several times per frame with slightly different widths. Computing a layout is expensive, so the last
-// one is reused if the result would be the same.
+// Breaks the text into lines and computes the positions of its letters. This is expensive, and this function
+// is called several times per frame with slightly different widths. The last layout is therefore reused if
+// the result would be the same.
 const TextLayout& Text::LayOut(float width, float requestedFontSize) const {
   const float maxWidth = wraps ? std::max(width, 1.0f) : Unlimited;
   if (IsLayoutValid(maxWidth, requestedFontSize)) return layout;
@@ -156,6 +157,7 @@ void Text::Paint(ElementPainter& painter) const {
   PaintChildren(painter);
 }
 
+// Applies an attribute that a layout file sets for the text. Returns false if it's unknown.
 bool Text::ReadAttributeIfKnown(const Attribute& attribute) {
   // Only the size and the position of the element can differ in landscape. `Element` reads them.
   if (attribute.landscape) return Element::ReadAttributeIfKnown(attribute);

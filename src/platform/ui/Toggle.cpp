@@ -29,20 +29,22 @@ Toggle::Toggle(const Toggle& other)
       switchProgress(other.switchProgress),
       fillWhenOn(other.fillWhenOn) {}
 
-// Turning on a toggle of a group turns off the others.
 void Toggle::SetOn(bool value) {
   if (isOn == value) return;
-  if (value && !group.empty() && Parent()) {
-    const auto siblings = Parent()->Children();  // a copy, as `onChange` may add or remove elements
-    for (const auto& sibling : siblings) {
-      auto* other = dynamic_cast<Toggle*>(sibling.get());
-      if (other && other != this && other->group == group) other->SetOn(false);
-    }
-  }
+  if (value && !group.empty()) TurnOffOthersInGroup();
   isOn = value;
   UpdateVisibleChild();
   const auto handler = onChange;  // a copy, as the handler may remove the toggle
   if (handler) handler(isOn);
+}
+
+void Toggle::TurnOffOthersInGroup() {
+  if (!Parent()) return;
+  const auto siblings = Parent()->Children();  // a copy, as `onChange` may add or remove elements
+  for (const auto& sibling : siblings) {
+    auto* other = dynamic_cast<Toggle*>(sibling.get());
+    if (other && other != this && other->group == group) other->SetOn(false);
+  }
 }
 
 void Toggle::UpdateVisibleChild() {
@@ -79,6 +81,8 @@ void Toggle::PaintBackground(ElementPainter& painter) const {
   }
 }
 
+// Draws the toggle as a switch: a round knob that is at the left end of its track when off, and at the right
+// end when on.
 void Toggle::PaintSwitch(ElementPainter& painter, Background trackStyle) const {
   const Vec2 center = Area().Center();
   const Rect track{center.x - SwitchWidth / 2, center.y - SwitchHeight / 2, SwitchWidth, SwitchHeight};

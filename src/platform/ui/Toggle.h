@@ -36,6 +36,7 @@ class Toggle : public Button {
   void PaintBackground(ElementPainter& painter) const override;
 
  private:
+  void TurnOffOthersInGroup();
   void UpdateVisibleChild();
   void PaintSwitch(ElementPainter& painter, Background trackStyle) const;
 

@@ -16,14 +16,14 @@ namespace {
 
 /// How many frames are decoded ahead of playback: a tenth of a second at 30 frames per second.
 constexpr std::size_t MaxDecodedFrames = 3;
-/// In seconds. Audio encoders add a short silence at the start of the file, which delays the video by up to
-/// this time.
-constexpr double MaxEncoderDelay = 0.02;
+/// In seconds. Audio encoders add a short silence at the start of the file. The timestamps of the video then
+/// start later than 0, by up to this time.
+constexpr double MaxTimestampOffset = 0.02;
 
-/// Returns the delay that the encoder has added to the video, in seconds. A delay of `MaxEncoderDelay` or
-/// more is part of the clip itself, whose audio then starts before the video.
-double FindEncoderDelay(double firstFrameTime) {
-  return firstFrameTime < MaxEncoderDelay ? firstFrameTime : 0;
+/// Returns the time that the encoder has added to all timestamps of the video, in seconds. If the first frame
+/// comes even later, the delay is part of the clip itself, whose audio then starts before the video.
+double FindTimestampOffset(double firstTimestamp) {
+  return firstTimestamp < MaxTimestampOffset ? firstTimestamp : 0;
 }
 
 }  // namespace
@@ -118,7 +118,7 @@ void ClipDecoder::Run() {
   changed.notify_all();
 }
 
-/// Keeps a few decoded frames in the queue, so that playback doesn't have to wait.
+/// Decodes the video, but only a few frames ahead of playback. Starts again when the clip is restarted.
 void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
   FrameConverter converter;
   while (true) {
@@ -131,8 +131,8 @@ void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
       stream.Seek(0);
     }
     std::optional<DecodedFrame> decoded = DecodeNextFrame(stream, converter);
-    if (decoded && !isPrepared) CreateTexture(decoded->image);
     if (decoded) {
+      if (!isPrepared) CreateTexture(decoded->image);
       AddFrame(std::move(*decoded));
     } else {
       MarkAsEnded();
@@ -194,10 +194,11 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
   if (IsAtLoopStart()) {
     // Show the first frame immediately, even if its timestamp is later.
     decoded.start = loopStart;
-    encoderDelay = FindEncoderDelay(/*firstFrameTime=*/stream.FrameTimestampInSeconds());
+    timestampOffset = FindTimestampOffset(stream.FrameTimestampInSeconds());
   } else {
-    // Without subtracting the delay, each loop iteration would be longer.
-    decoded.start = loopStart + stream.FrameTimestampInSeconds() - encoderDelay;
+    // Some encoders let the timestamps start later than 0. Without subtracting this offset, each loop
+    // iteration would be longer.
+    decoded.start = loopStart + stream.FrameTimestampInSeconds() - timestampOffset;
   }
   decoded.end = decoded.start + stream.FrameDurationInSeconds();
   latestFrameEnd = std::max(latestFrameEnd, decoded.end);

@@ -106,8 +106,8 @@ class ClipDecoder {
   // Only used by the decoder's thread: the start of the current loop iteration, and the end of its latest
   // frame.
   double loopStart = 0, latestFrameEnd = 0;
-  /// The delay that the encoder has added to all video frames, in seconds.
-  double encoderDelay = 0;
+  /// The time that the encoder has added to all timestamps of the video, in seconds.
+  double timestampOffset = 0;
   std::thread thread;
 };
 

@@ -24,7 +24,8 @@ FrameConverter::~FrameConverter() {
   if (converter) Av::sws_freeContext(converter);
 }
 
-/// Recreates the converter if the format has changed. Sets `converter` to null if the format isn't supported.
+/// Prepares the conversion of video frames with this format to BGRA. Sets `converter` to null if libswscale
+/// doesn't support the format.
 void FrameConverter::SetFormat(const FrameFormat& newFormat) {
   if (format == newFormat) return;
   format = newFormat;
@@ -33,6 +34,7 @@ void FrameConverter::SetFormat(const FrameFormat& newFormat) {
                                  format.width, format.height, AV_PIX_FMT_BGRA, SWS_BILINEAR, nullptr, nullptr,
                                  nullptr);
   if (!converter) return;
+  // With full range, color values go from 0 to 255. Most videos use only about 16 to 235.
   const int isSourceFullRange = format.colorRange == AVCOL_RANGE_JPEG;
   constexpr int isTargetFullRange = 1;
   // Keep the colors unchanged. The values are fixed-point numbers with 16 fractional bits.

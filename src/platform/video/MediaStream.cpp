@@ -49,6 +49,7 @@ void ConfigureLibraries() {
 
 }  // namespace
 
+/// Opens the video or the audio of a file for decoding. Returns null and sets `error` if that fails.
 std::unique_ptr<MediaStream> MediaStream::Open(const std::filesystem::path& file, Kind kind,
                                                const std::atomic<bool>& isCanceled, std::string& error) {
   error = Av::LoadLibraries();

@@ -27,6 +27,8 @@ double DesktopScale() {
   return std::clamp(scale, 1.0, 4.0);
 }
 
+// Sets the function to call before the process exits because the connection to the display is lost, for
+// example when the user logs out.
 void SetDisplayLostHandler(std::function<void()> handler) {
   static std::function<void()> displayLostHandler;
   static std::thread::id mainThread;
@@ -43,6 +45,7 @@ void SetDisplayLostHandler(std::function<void()> handler) {
   });
 }
 
+// Prevents the screen saver from starting, or allows it again.
 void KeepScreenOn(SDL_Window* window, bool on) {
   const bool isKeptOn = !SDL_IsScreenSaverEnabled();
   if (on == isKeptOn) return;

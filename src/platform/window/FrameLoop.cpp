@@ -38,11 +38,12 @@ void FrameLoop::RunFrame(FrameListener& listener) {
   UpdatePausedState(listener);
   if (paused) {
     std::this_thread::sleep_for(PausePollInterval);
-  } else if (options.fixedSeconds) {
-    listener.OnFrame(*options.fixedSeconds);
+  } else if (options.fixedTimeStep) {
+    // The time step doesn't depend on the clock, so there is no need to wait between frames.
+    listener.OnFrame(*options.fixedTimeStep);
     window.Present();
   } else {
-    RunFrameAndWait(listener);
+    RunFrameAndWaitForNext(listener);
   }
 }
 
@@ -55,7 +56,7 @@ void FrameLoop::UpdatePausedState(FrameListener& listener) {
 }
 
 // Runs a frame, then waits until the next one is due.
-void FrameLoop::RunFrameAndWait(FrameListener& listener) {
+void FrameLoop::RunFrameAndWaitForNext(FrameListener& listener) {
   const Time startTime = Time::clock::now();
   const float seconds = SecondsSinceLastFrame(startTime);
   lastFrameTime = startTime;

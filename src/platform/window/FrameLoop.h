@@ -25,7 +25,7 @@ struct FrameLoopOptions {
   /// Maximum frame rate.
   float framesPerSecond = 30;
   /// A fixed time step that replaces the measured frame time. The loop then runs as fast as it can.
-  std::optional<float> fixedSeconds;
+  std::optional<float> fixedTimeStep;
 };
 
 /// Reads input, calls the listener and shows the image, until the window is closed or `Stop` is called.
@@ -43,7 +43,7 @@ class FrameLoop {
   using Time = std::chrono::steady_clock::time_point;
 
   void RunFrame(FrameListener& listener);
-  void RunFrameAndWait(FrameListener& listener);
+  void RunFrameAndWaitForNext(FrameListener& listener);
   float SecondsSinceLastFrame(Time now) const;
   void ScheduleNextFrame(Time startOfThisFrame);
   void UpdatePausedState(FrameListener& listener);

@@ -32,6 +32,8 @@ std::error_code AllocateFile(const std::filesystem::path& file, off_t size) {
 
 }  // namespace
 
+/// Makes Mesa's graphics drivers cache compiled shaders in `folder`, unless the user has chosen another
+/// folder. Disables the cache if there isn't enough disk space.
 void PrepareShaderCache(const std::filesystem::path& folder) {
   constexpr int keepExisting = 0, overwrite = 1;
   setenv(FolderVariable, folder.c_str(), keepExisting);

@@ -35,6 +35,8 @@ void RestorePreviousHandlers() {
   for (std::size_t i = 0; i < Signals.size(); ++i) sigaction(Signals[i], &previousHandlers[i], nullptr);
 }
 
+/// Writes the crash report: the signal, the values from `SetValue` and the call stack. Only calls functions
+/// that are safe in a signal handler.
 void WriteReport(int signal) {
   const int file = open(reportPath.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
   if (file < 0) return;
@@ -57,7 +59,8 @@ void HandleCrash(int signal) {
 
 }  // namespace
 
-/// Installs the signal handler for crashes, with an alternate stack.
+/// Installs a signal handler that writes a report when the program crashes. The handler has its own stack, so
+/// that it also works after a stack overflow.
 CrashReportFile::CrashReportFile(std::filesystem::path file) {
   reportPath = file.native();
   // Call `backtrace` once now: its first call loads a library, which isn't safe in a signal handler.

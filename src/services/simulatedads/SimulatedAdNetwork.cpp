@@ -27,6 +27,8 @@ SimulatedAdNetwork::~SimulatedAdNetwork() {
   card->Remove();
 }
 
+/// Connects the elements of the ad's layout to this class. The close button and the back key close the ad.
+/// Returns an error message if an element is missing.
 ErrorMessage SimulatedAdNetwork::BindElements() {
   canvas.AddBackHandler(*card, [this] {
     CloseAd();

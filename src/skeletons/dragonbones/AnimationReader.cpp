@@ -174,7 +174,7 @@ VertexOffsets ReadVertexOffsets(const Json& frame) {
   return {Numbers(frame, "vertices"), static_cast<std::size_t>(omittedCount)};
 }
 
-/// Creates the keys that deform a mesh.
+/// Creates the keyframes of an animation that deforms a mesh.
 class DeformKeyWriter {
  public:
   using DeformKey = DeformChannel::DeformKey;
@@ -200,7 +200,8 @@ class DeformKeyWriter {
   }
 
  private:
-  /// Adds the keys of a frame: one for each segment of its easing curve, or a single key if it has no curve.
+  /// Adds the keys for the time between a frame and the next one: one for each segment of the frame's easing
+  /// curve, or a single key if it has no curve.
   void AddKeys(const Frame& frame, const VertexOffsets& offsets, const VertexOffsets& nextOffsets,
                std::vector<DeformKey>& keys) const {
     const std::vector<Key> relativeKeys = MakeRelativeKeys(frame);
@@ -224,8 +225,8 @@ class DeformKeyWriter {
     return key;
   }
 
-  /// Sets the key's offsets by interpolating between those of two frames. `fraction`: 0 for `from`, 1 for
-  /// `to`.
+  /// Sets by how much a key moves each vertex, by interpolating between the offsets of two frames.
+  /// `fraction`: 0 for `from`, 1 for `to`.
   void SetOffsets(DeformKey& key, const VertexOffsets& from, const VertexOffsets& to, float fraction) const {
     // Only store offsets for the range of vertices that move.
     std::size_t firstVertex = from.FirstVertex(), endVertex = from.EndVertex();
@@ -242,6 +243,7 @@ class DeformKeyWriter {
       const Vec2 start = from.At(vertex), end = to.At(vertex);
       // y points down in the file, but up in the skeleton.
       const Vec2 offset{std::lerp(start.x, end.x, fraction), -std::lerp(start.y, end.y, fraction)};
+      // Convert the offset from mesh coordinates to those of each bone that moves the vertex.
       for (std::size_t i = firstInfluences[vertex]; i < firstInfluences[vertex + 1]; ++i)
         key.offsets.push_back(TransformDirection(bindPose.at(shape.influences[i].bone), offset));
     }
@@ -269,8 +271,20 @@ std::vector<std::pair<int, int>> ReadSlotMoves(const Json& frame) {
   return moves;
 }
 
+/// Reads the index of the image or other display that a slot shows from each frame on. Returns -1 for frames
+/// in which the slot is empty.
+std::vector<int> ReadDisplayIndices(const std::vector<Frame>& frames, const char* member,
+                                    std::size_t displayCount) {
+  return ReadValues(frames, [&](const Json& data) {
+    const int display = Integer(data, member);
+    const bool isValid = display >= 0 && display < static_cast<int>(displayCount);
+    return isValid ? display : -1;
+  });
+}
+
 }  // namespace
 
+// Reads an animation. The file specifies its duration in frames.
 void ArmatureReader::ReadAnimation(const Json& source) {
   Animation& animation = skeleton.animations.emplace_back();
   animation.name = Text(source, "name");
@@ -293,6 +307,7 @@ void ArmatureReader::ReadBoneFrames(const Json& source, Animation& animation) {
   }
 }
 
+// Reads the animations of the slots: which image or other display each slot shows, and in which color.
 void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
   // Add an empty list for the displays that don't change during this animation. `ReadDisplayFrames` fills it.
   armature->constantDisplays.emplace_back();
@@ -308,25 +323,20 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
   }
 }
 
-// Reads the keyframes that switch the display of a slot. `indexMember`: the name of the JSON member with the
-// index of the display.
+// Reads the keyframes that switch the display of a slot, for example between two images. `indexMember`: the
+// name of the JSON member with the index of the display.
 void ArmatureReader::ReadDisplayFrames(const Json& list, const char* indexMember, int slot,
                                        Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(list, frameRate);
   if (frames.empty()) return;
-  constexpr int NoDisplay = -1;
-  const int displayCount = static_cast<int>(armature->displays[slot].size());
-  const std::vector<int> displays = ReadValues(frames, [&](const Json& data) {
-    const int display = Integer(data, indexMember);
-    const bool isValid = display >= 0 && display < displayCount;
-    return isValid ? display : NoDisplay;
-  });
+  const std::vector<int> displays = ReadDisplayIndices(frames, indexMember, armature->displays[slot].size());
   const bool isConstant =
       std::ranges::all_of(displays, [&](int display) { return display == displays.front(); });
   if (isConstant) {
-    // Don't create a channel, so that `Armature::SetDisplay` can override the display.
-    std::vector<SlotDisplay>& animationDisplays = armature->constantDisplays.back();
-    animationDisplays.push_back({slot, displays.front()});
+    // Don't create a channel: the display is set once when the animation starts, so that
+    // `Armature::SetDisplay` can override it.
+    std::vector<SlotDisplay>& displaysOfThisAnimation = armature->constantDisplays.back();
+    displaysOfThisAnimation.push_back({slot, displays.front()});
     return;
   }
   // Each display has an attachment with the same index.
@@ -350,6 +360,8 @@ void ArmatureReader::ReadColorFrames(const Json& list, int slot, Animation& anim
   for (const auto component : ColorComponents) channels.AddChannel(component, frames, poses);
 }
 
+// Reads the animated settings of inverse kinematics, which moves an arm or leg so that its end reaches a
+// target.
 void ArmatureReader::ReadIkFrames(const Json& source, Animation& animation) {
   for (const Json& timeline : List(source, "ik")) {
     const std::string name = Text(timeline, "name");
@@ -385,6 +397,7 @@ void ArmatureReader::ReadDeformFrames(const Json& source, Animation& animation) 
   }
 }
 
+// Reads the keyframes that change the order in which the slots are drawn.
 void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
   const Json* const timeline = Find(source, "zOrder");
   if (!timeline) return;

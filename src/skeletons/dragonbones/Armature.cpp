@@ -63,8 +63,9 @@ Armature::Armature(DataPtr newData, ModelPtr newModel)
 
 Armature::~Armature() = default;
 
-// Some displays aren't images, but armatures with their own animations, such as a character's face. Their
-// attachment is a placeholder, for which `AddToMesh` draws the nested armature.
+// Creates the nested armatures of a slot. A slot can show an armature with its own animations instead of an
+// image, such as the character's face. Its attachment is a placeholder, for which `AddToMesh` draws the
+// nested armature.
 void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
                                   const std::vector<Display>& slotDisplays, SlotAttachments& attachments) {
   for (std::size_t i = 0; i < slotDisplays.size(); ++i) {
@@ -74,6 +75,8 @@ void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source
   }
 }
 
+// Creates an armature that a slot shows instead of an image, and starts its default animation. Returns null
+// if the file doesn't contain it.
 Armature::NestedArmature* Armature::CreateNestedArmature(const AppliedSkin* skin, const DataPtr& source,
                                                          const Display& display) {
   const ModelPtr nestedModel = source->File().Find(display.contentName);
@@ -96,6 +99,8 @@ void Armature::Start(const Animation& newAnimation, int newPlayCount) {
   ResetSlotDisplays();
 }
 
+// Selects the image or other display with which each slot starts the current animation. Slots whose display
+// was set by `SetDisplay` keep it.
 void Armature::ResetSlotDisplays() {
   std::vector<int> displays = model->setupDisplays;
   // Apply the displays that the animation sets for its whole duration. They aren't animated, so that
@@ -108,11 +113,12 @@ void Armature::ResetSlotDisplays() {
   }
 }
 
-// Nested armatures play their own animations, which can't seek. Seeking forward advances them by the elapsed
-// time. Seeking backward doesn't change them.
+// Shows a position of an animation: 0 is its start, 1 its end. Nested armatures play their own animations,
+// which can't seek. Seeking forward advances them by the elapsed time. Seeking backward doesn't change them.
 void Armature::SeekAnimation(const Animation& newAnimation, float progress) {
-  const bool isCurrent = animation == &newAnimation && !IsLooping();
-  if (!isCurrent) Start(newAnimation, /*newPlayCount=*/1);
+  const bool isCurrentAnimation = animation == &newAnimation;
+  // An animation that loops is started again, so that it plays only once.
+  if (!isCurrentAnimation || IsLooping()) Start(newAnimation, /*newPlayCount=*/1);
   const double newTime = static_cast<double>(newAnimation.duration) * progress;
   const auto elapsed = static_cast<float>(std::max(newTime - time, 0.0));
   for (const auto& nested : nestedArmatures) nested->armature.Advance(elapsed);
@@ -120,6 +126,8 @@ void Armature::SeekAnimation(const Animation& newAnimation, float progress) {
   hasChanged = true;
 }
 
+// Advances the animation and those of nested armatures. The animation stops at its end after the specified
+// number of repetitions.
 void Armature::Advance(float seconds) {
   if (seconds <= 0) return;
   for (const auto& nested : nestedArmatures) nested->armature.Advance(seconds);
@@ -165,7 +173,8 @@ Armature::NestedArmature* Armature::FindNestedArmature(const Attachment* attachm
   return nullptr;
 }
 
-// Reuses the skin if it has been created before, because creating a skin is expensive.
+// Replaces the images of the slots with those from another file. Reuses the skin if it has been created
+// before, because creating a skin is expensive.
 void Armature::ReplaceSkin(const DataPtr& source) {
   const ModelPtr& sourceArmature = source->File().firstArmature;
   if (!sourceArmature || !sourceArmature->hasSkin) return;
@@ -191,7 +200,8 @@ const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
   return skin;
 }
 
-// Adds a slot to the skin. Its attachments are copies of those of `sourceSlot`, a slot in the skin's file.
+// Adds a slot to the skin. Its attachments (such as images) are copies of the attachments of `sourceSlot`, a
+// slot in the skin's file.
 void Armature::AddSlotToSkin(AppliedSkin& skin, int slot, std::size_t sourceSlot,
                              const Retargeter& retargeter) {
   const ArmatureModel& sourceArmature = *skin.source->File().firstArmature;
@@ -239,6 +249,8 @@ bool Armature::UpdatePoseIfChanged() {
   return true;
 }
 
+// Computes the pose of the skeleton from the selected displays, the animation and the bone offsets, in this
+// order.
 void Armature::PoseSkeleton() {
   skeleton.ResetPose();
   Pose& pose = skeleton.pose;

@@ -11,6 +11,8 @@ namespace {
 /// Number of values of a transformation matrix in the file.
 constexpr std::size_t MatrixSize = 6;
 
+/// Reads position, rotation, scale and shear. Converts them from y down and clockwise angles to y up and
+/// counterclockwise angles.
 BonePose ReadPose(const Json* transform) {
   if (!transform) return {};
   // "skY" is the rotation of the x axis, "skX" that of the y axis.
@@ -157,6 +159,8 @@ const Attachment* FindMesh(const std::vector<Display>& displays, std::string_vie
   return nullptr;
 }
 
+// Reads a color transform, which multiplies each channel by a factor and then adds an offset. So black
+// becomes the offset (the dark color of the result), and white becomes the sum of both (the light color).
 SlotPose ReadColor(const Json& color) {
   const auto factor = [&](const char* name) { return Number(color, name, 100) / 100; };
   const auto offset = [&](const char* name) { return Number(color, name) / 255; };
@@ -182,9 +186,11 @@ void AnimationMemoryLimit::Reserve(std::size_t valueCount) {
   Expect(totalCount <= MaxValues, "the animations are too large");
 }
 
+// Reads an armature: a character, or a part of a character with its own animations.
 std::shared_ptr<ArmatureModel> ArmatureReader::Read() {
   Expect(frameRate > 0, "the frame rate must be above 0");
   armature->name = Text(data, "name");
+  // The order matters: later parts refer to earlier ones.
   ReadBones();
   ReadSlots();
   ReadIkConstraints();
@@ -233,6 +239,7 @@ void ArmatureReader::ReadBones() {
   for (const auto& [name, indexInFile] : indexInFileByName) boneByName[name] = boneByIndexInFile[indexInFile];
 }
 
+// Reads the slots: the layers of the character, each of which is attached to a bone.
 void ArmatureReader::ReadSlots() {
   for (const Json& source : List(data, "slot")) {
     slotByName.try_emplace(Text(source, "name"), static_cast<int>(skeleton.slots.size()));
@@ -261,7 +268,8 @@ void ArmatureReader::ReadIkConstraints() {
   }
 }
 
-// Reads the displays of all slots. Only the default skin of an armature is used.
+// Reads the displays of all slots: the images, meshes and nested armatures that a slot can show. Only the
+// default skin of an armature is used.
 void ArmatureReader::ReadDisplays() {
   armature->displays.resize(skeleton.slots.size());
   const Json* const skin = FindDefaultSkin(List(data, "skin"));
@@ -278,6 +286,7 @@ void ArmatureReader::ReadDisplays() {
   }
 }
 
+// Reads a display: an image, mesh or nested armature that the slot can show.
 void ArmatureReader::ReadDisplay(const Json& source, int slot) {
   Display& display = armature->displays[slot].emplace_back();
   display.name = Text(source, "name");
@@ -312,6 +321,7 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
 
   const auto shape = std::make_shared<Shape>();
   shape->triangles = ReadTriangles(source, vertices.size());
+  // The bind pose converts from mesh coordinates to those of each bone that moves the mesh.
   BindPose bindPose;
   const bool isWeighted = !List(source, "weights").empty();
   if (isWeighted) {
@@ -397,12 +407,10 @@ void ArmatureReader::ReadLinkedMeshes(const Json& sources, int slot) {
 
     const auto mesh = std::make_shared<Attachment>(*original);
     mesh->name = displays[i].name;
-    // By default, the copy keeps the `deformId` of the original, so that the same animations deform both.
-    // Otherwise, it needs its own.
+    // Animations refer to meshes by their `deformId`. By default, the copy has the same one as the original,
+    // so that the same animations deform both.
     const bool sharesDeformation = Flag(source, "inheritDeform", true);
-    if (!sharesDeformation) {
-      mesh->deformId = RegisterDeformableMesh(bindPoses[original->deformId]);
-    }
+    if (!sharesDeformation) mesh->deformId = RegisterDeformableMesh(bindPoses[original->deformId]);
     SetMesh(displays[i], slot, mesh);
   }
 }

@@ -5,6 +5,7 @@
 namespace Plotvane::Skeletons::Dragonbones {
 namespace {
 
+/// Reads where an image lies in the atlas, and how much was trimmed from its transparent edges.
 AtlasFile::SubTexture ReadSubTexture(const Json& source) {
   AtlasFile::SubTexture image;
   image.area = {Number(source, "x"), Number(source, "y"), Number(source, "width"), Number(source, "height")};
@@ -18,6 +19,7 @@ AtlasFile::SubTexture ReadSubTexture(const Json& source) {
 
 }  // namespace
 
+// Reads an atlas file: a list of images that are packed into one large image.
 std::shared_ptr<const AtlasFile> AtlasFile::Parse(std::string_view text, std::string& error) {
   try {
     const Json json = Json::parse(text);

@@ -43,6 +43,8 @@ void LoadFile(Media& media, KeyedList<std::shared_ptr<const File>>& cache, const
     std::string error;
   };
   const auto result = std::make_shared<Result>();
+  // Returns false if the file is unusable. If the cached file is corrupt, `ProcessFile` then downloads it
+  // again.
   const auto parse = [result](std::optional<Bytes> bytes) {
     const std::string text = bytes ? ResourceProvider::DecodeText(*bytes) : "";
     if (!text.empty()) result->file = File::Parse(text, result->error);
@@ -81,6 +83,7 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
   }
 
  private:
+  /// Loads the atlases in parallel. Each contains some of the images of the character.
   void LoadAtlases() {
     if (!skeleton) return onDone(nullptr);
     atlases.resize(atlasPaths.size());
@@ -93,6 +96,7 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
     }
   }
 
+  /// Loads the image of an atlas.
   void LoadTexture(std::size_t index, std::shared_ptr<const AtlasFile> file) {
     if (!file || !media.graphics) return FinishAtlas();
     const std::string path =
@@ -109,6 +113,7 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
     return media.graphics->CreateTexture({.width = 2, .height = 2, .pixels = Bytes(16)});
   }
 
+  /// Stores an atlas whose texture has been loaded.
   void SetAtlas(std::size_t index, const std::shared_ptr<const AtlasFile>& file, const TexturePtr& texture) {
     texture->SetWrap(WrapMode::Clamp);
     Graphics& graphics = *media.graphics;
@@ -166,8 +171,8 @@ KeyParts DragonbonesLoader::Key(const std::string& path, const std::vector<std::
   return key;
 }
 
-// `keyParts`: the path of the skeleton, then those of its atlases. Without atlas paths, uses the atlas with
-// the same name as the skeleton.
+// Loads a skeleton with its images. `keyParts`: the path of the skeleton file, then those of its atlases,
+// which contain the images. Without atlas paths, uses the atlas with the same name as the skeleton.
 void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onFinished) {
   const std::string skeletonPath = keyParts.empty() ? "" : keyParts[0];
   const bool hasAtlasPaths = keyParts.size() > 1 && !keyParts[1].empty();
@@ -180,6 +185,7 @@ void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onF
     atlasPaths.push_back(atlasPath);
   }
 
+  // `onDone` does nothing if this loader has been destroyed in the meantime.
   const auto onDone = WrapWithAliveCheck([this, onFinished = std::move(onFinished)](auto character) {
     value = std::move(character);
     onFinished();

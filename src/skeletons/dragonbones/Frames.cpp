@@ -79,6 +79,8 @@ void ReadEasing(const Json& data, Frame& frame) {
 
 }  // namespace
 
+// Reads the keyframes of an animation. The file contains only the duration of each frame. Its start is the
+// sum of the previous durations.
 std::vector<Frame> ReadFrames(const Json& list, float frameRate) {
   std::vector<Frame> frames;
   // Add up times in the file's units: sums of seconds would accumulate rounding errors in long animations.
@@ -96,6 +98,9 @@ std::vector<Frame> ReadFrames(const Json& list, float frameRate) {
   return frames;
 }
 
+// Creates the keys for the time between a frame and the next one: one for each segment of the frame's easing
+// curve, or a single key if it has no curve. Their values are relative: 0 is the value of this frame, 1 that
+// of the next one.
 std::vector<Key> MakeRelativeKeys(const Frame& frame) {
   if (frame.ease != Ease::Curve) return {{.time = frame.time, .ease = frame.ease}};
   const auto toSeconds = [&](Vec2 point) { return Vec2{frame.time + point.x * frame.duration, point.y}; };
@@ -111,6 +116,7 @@ std::vector<Key> MakeRelativeKeys(const Frame& frame) {
   return keys;
 }
 
+// Creates the keys of an animated number that has the value `values[i]` at `frames[i]`.
 std::vector<Key> MakeKeys(const std::vector<Frame>& frames, const std::vector<float>& values) {
   std::vector<Key> keys;
   for (std::size_t i = 0; i < frames.size(); ++i) {
@@ -120,6 +126,7 @@ std::vector<Key> MakeKeys(const std::vector<Frame>& frames, const std::vector<fl
       keys.push_back({.time = frames[i].time, .value = value, .ease = Ease::Hold});
       continue;
     }
+    // Convert relative values from 0 to 1 to the range between the values of the two frames.
     for (Key key : MakeRelativeKeys(frames[i])) {
       key.value = value + change * key.value;
       key.control1.y = value + change * key.control1.y;

@@ -21,6 +21,8 @@ Retargeter::Replacement Retargeter::FindReplacement(const Bone& bone, const Mode
   return {.newBone = parent.newBone, .toNewBone = parent.toNewBone * toParent};
 }
 
+// Copies an attachment (such as an image or mesh) of one skeleton, and attaches the copy to the bones of
+// another skeleton. `slotBone`: the bone of its new slot.
 AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int slotBone) const {
   const auto shape = std::make_shared<Shape>(*attachment.shape);
   const bool isWeighted = !shape->influenceCounts.empty();
@@ -31,13 +33,14 @@ AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int slotBone) c
       influence.position = replacement.toNewBone.Apply(influence.position);
     }
   } else {
+    // Positions are relative to the bone of the slot, so only the bone itself changes.
     for (Influence& influence : shape->influences) influence.bone = slotBone;
   }
 
   const auto retargeted = std::make_shared<Attachment>(attachment);
   retargeted->shape = shape;
-  // Remove the deform id. It is only unique within a file, so animations of the new skeleton would deform the
-  // wrong mesh.
+  // Animations find the mesh that they deform by this id. It is only unique within a file, so animations of
+  // the new skeleton would deform the wrong mesh.
   retargeted->deformId = -1;
   return retargeted;
 }

@@ -35,6 +35,7 @@ class AnimationReader {
  public:
   explicit AnimationReader(SpineModelBuilder& builder) : builder(builder) {}
 
+  /// Reads an animation. It has separate timelines for bones, slots and other parts of the skeleton.
   Animation Read(const std::string& name, const Json& json) {
     animation.name = name;
     for (const auto& [bone, timelines] : Members(json, "bones").items())
@@ -94,8 +95,11 @@ class AnimationReader {
 
   // --- Bones
 
+  /// Reads the timelines that animate a bone. Positions, rotations and shears are stored as offsets from the
+  /// setup pose, scales as factors. x and y can have a common timeline or one each.
   void ReadBoneTimelines(int bone, const Json& timelines) {
     const BonePose& setupPose = builder.model.bones[bone].setupPose;
+    // `component`: the index of the property in a common timeline, for example 1 for y.
     const auto readOffset = [&](const char* timeline, std::size_t component, float BonePose::*property,
                                 const char* name) {
       const KeyMember member{.name = name, .defaultValue = 0, .offset = setupPose.*property};
@@ -123,6 +127,8 @@ class AnimationReader {
 
   // --- Slots
 
+  /// Reads the timelines that animate a slot: its color and its attachment, such as an image. With a
+  /// two-color tint, a slot has a light color, which replaces white, and a dark color, which replaces black.
   void ReadSlotTimelines(int slot, const Json& timelines) {
     constexpr std::array light{&SlotPose::r, &SlotPose::g, &SlotPose::b, &SlotPose::a};
     constexpr std::array dark{&SlotPose::darkR, &SlotPose::darkG, &SlotPose::darkB};
@@ -197,7 +203,8 @@ class AnimationReader {
     }
   }
 
-  /// Animates the blend weights of a transform or path constraint.
+  /// Reads the keys that animate how strongly a constraint affects the rotation, position, scale and shear of
+  /// its bones.
   void ReadMixTimeline(int constraint, const Json& keys) {
     constexpr std::array properties{&ConstraintPose::mixRotate, &ConstraintPose::mixX,
                                     &ConstraintPose::mixY,      &ConstraintPose::mixScaleX,
@@ -219,8 +226,9 @@ class AnimationReader {
     ReadMixTimeline(constraint, List(timelines, "mix"));
   }
 
-  /// The number is called "value" in some files, and has the name of the timeline in others. Keys omit it if
-  /// it is 0, so all keys must be checked to find out which name the file uses.
+  /// Reads the keys of an animated number. The number is called "value" in some files, and has the name of
+  /// the timeline in others. Keys omit it if it is 0, so all keys must be checked to find out which name the
+  /// file uses.
   void ReadPathTimeline(int constraint, float ConstraintPose::*property, const Json& keys, const char* name) {
     const bool hasName = std::ranges::any_of(keys, [&](const Json& key) { return key.contains(name); });
     AddChannel(animation.constraints, constraint, property, keys, 0, {.name = hasName ? name : "value"});
@@ -235,6 +243,7 @@ class AnimationReader {
     Timelines,
   };
 
+  /// Reads the timelines that deform meshes. The file groups them by skin, slot and mesh.
   void ReadDeforms(const Json& skins, DeformFormat format) {
     for (const auto& [skinName, slots] : skins.items()) {
       const int skin = FindIndex(builder.skins, skinName);
@@ -279,6 +288,8 @@ class AnimationReader {
 
   // --- Draw order
 
+  /// Reads the keys that change the order in which the slots are drawn. Each key lists the slots that move,
+  /// and by how many positions.
   void ReadDrawOrders(const Json& keys) {
     const std::size_t slotCount = builder.model.slots.size();
     if (keys.size() * slotCount > MaxDrawOrderEntries) throw FileFormatError("too many draw orders");

@@ -56,11 +56,14 @@ struct PackedRegion {
     if (key == "rotate") degrees = value == "true" ? 90 : static_cast<int>(a);
   }
 
+  /// Converts the region from pixels to fractions of the original image and of the page, which go from 0 to
+  /// 1.
   SpineAtlas::Region ToRegion(const std::shared_ptr<const Page>& page, Vec2 pageSize) const {
     const bool hasOriginalSize = originalSize.x > 0 && originalSize.y > 0;
     const Vec2 original = hasOriginalSize ? originalSize : size;
     const float marginLeft = margin.x, marginTop = original.y - margin.y - size.y;
 
+    // These transforms lead from fractions of the original image to texture coordinates of the page.
     const Affine toOriginalPixels = Affine::Scaling(original);
     const Affine toPackedPixels = Affine::Translation({-marginLeft, -marginTop});
     const Affine toTexture{1 / pageSize.x, 0, 0, -1 / pageSize.y, 0, 1};
@@ -95,13 +98,15 @@ class AtlasReader {
   }
 
  private:
+  /// Reads a line: the name of a page or region, or one of its properties. An empty line ends the page.
   void ReadLine(std::string_view rawLine) {
     const std::string_view line = Trimmed(rawLine);
     if (line.empty()) return EndPage();
     if (!page) return BeginPage(rawLine);
 
     const std::size_t colon = line.find(':');
-    if (colon == std::string_view::npos) {
+    const bool isRegionName = colon == std::string_view::npos;
+    if (isRegionName) {
       EndRegion();
       region.emplace().name = line;
       return;
@@ -129,6 +134,7 @@ class AtlasReader {
     page->filter = FilterMode::Nearest;
   }
 
+  /// Reads a property of the current page, such as "size: 256, 128".
   void ReadPageProperty(std::string_view key, std::string_view value) {
     if (key == "size") {
       const Numbers numbers = ReadNumbers(value);

@@ -25,6 +25,7 @@ BlendMode ToBlendMode(const std::string& name) {
   return BlendMode::Normal;
 }
 
+/// Reads the bones. The position and rotation of a bone are relative to its parent.
 void ReadBones(const Json& bones, SpineModelBuilder& builder) {
   for (const Json& json : bones) {
     Bone bone{.name = Text(json, "name"),
@@ -46,6 +47,7 @@ void ReadBones(const Json& bones, SpineModelBuilder& builder) {
   }
 }
 
+/// Reads the slots: the layers of the character, each of which is attached to a bone.
 void ReadSlots(const Json& slots, SpineModelBuilder& builder) {
   for (const Json& json : slots) {
     const Color light = ToColor(Text(json, "color", "ffffffff"));
@@ -63,6 +65,7 @@ void ReadSlots(const Json& slots, SpineModelBuilder& builder) {
   }
 }
 
+/// Reads a constraint that moves bones so that their end reaches a target (inverse kinematics).
 Constraint ReadIkConstraint(const Json& json, const SpineModelBuilder& builder) {
   ConstraintPose setupPose;
   setupPose.mix = Number(json, "mix", 1);
@@ -75,6 +78,7 @@ Constraint ReadIkConstraint(const Json& json, const SpineModelBuilder& builder) 
           .kind = IkConstraint{.isUniform = Flag(json, "uniform", false)}};
 }
 
+/// Reads a constraint that copies the transform of one bone to others.
 Constraint ReadTransformConstraint(const Json& json, const SpineModelBuilder& builder) {
   const TransformConstraint constraint{.offset = {.x = Number(json, "x"),
                                                   .y = Number(json, "y"),
@@ -89,6 +93,7 @@ Constraint ReadTransformConstraint(const Json& json, const SpineModelBuilder& bu
           .kind = constraint};
 }
 
+/// Reads a constraint that places bones along a path.
 Constraint ReadPathConstraint(const Json& json, const SpineModelBuilder& builder) {
   PathConstraint constraint;
   const std::string positionMode = Text(json, "positionMode");
@@ -117,6 +122,7 @@ struct ParsedConstraint {
   Constraint constraint;
 };
 
+/// Reads all constraints of one kind, such as "ik". `readKind` reads the members that only this kind has.
 void ReadConstraintsOfKind(const Json& file, const std::string& kind,
                            Constraint (*readKind)(const Json&, const SpineModelBuilder&),
                            const SpineModelBuilder& builder, std::vector<ParsedConstraint>& constraints) {
@@ -130,6 +136,7 @@ void ReadConstraintsOfKind(const Json& file, const std::string& kind,
   }
 }
 
+/// Reads the constraints of all kinds, and sorts them in the order in which they are applied.
 void ReadConstraints(const Json& file, SpineModelBuilder& builder) {
   std::vector<ParsedConstraint> constraints;
   ReadConstraintsOfKind(file, "ik", ReadIkConstraint, builder, constraints);
@@ -157,9 +164,11 @@ Model ReadModel(const Json& file, const SpineAtlas& atlas) {
 
 }  // namespace
 
+// Reads a color in the form "rrggbb" or "rrggbbaa".
 Color ToColor(const std::string& text) {
   const auto readComponent = [&](std::size_t start) {
     const std::size_t end = start + 2;
+    // Alpha may be missing.
     if (end > text.size()) return 1.0F;
     int value = 0;
     const auto [parsedEnd, error] = std::from_chars(text.data() + start, text.data() + end, value, 16);
@@ -169,6 +178,7 @@ Color ToColor(const std::string& text) {
   return {readComponent(0), readComponent(2), readComponent(4), readComponent(6)};
 }
 
+// Reads how strongly a constraint affects the rotation, position, scale and shear of its bones.
 ConstraintPose ReadMixes(const Json& object) {
   // Older files have a single number for both x and y, with a different name.
   const auto read = [&](const char* name, const char* olderName) {

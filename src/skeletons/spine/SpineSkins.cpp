@@ -33,6 +33,7 @@ class SkinReader {
  public:
   explicit SkinReader(SpineModelBuilder& builder) : builder(builder) {}
 
+  /// Reads all skins. A skin provides the attachments, such as images, that the slots of a character show.
   void Read(const Json& skins) {
     AddSkins(skins);
     for (const Json& skin : skins) {
@@ -90,6 +91,7 @@ class SkinReader {
     }
   }
 
+  /// Reads an attachment: an image, mesh, clipping polygon or path that a slot can show.
   void ReadAttachment(const AttachmentKey& key, const std::string& defaultName, const Json& json) {
     auto attachment = std::make_shared<Attachment>();
     attachment->name = Text(json, "name", defaultName);
@@ -145,6 +147,7 @@ class SkinReader {
     CheckVertexLimit(attachment.uvs.size());
   }
 
+  /// Reads a mesh: an image that consists of triangles, so that bones and animations can bend it.
   void ReadMesh(const Json& json, int slot, Attachment& attachment) {
     const Json& numbers = List(json, "uvs");
     std::vector<Vec2> uvs;
@@ -157,6 +160,7 @@ class SkinReader {
       shape->triangles.push_back(static_cast<std::uint16_t>(vertex));
     }
     SetTexture(FindRegion(json, attachment.name), uvs, attachment);
+    // Linked meshes use the same texture coordinates with a different image.
     meshUvs[shape.get()] = std::move(uvs);
     attachment.shape = std::move(shape);
   }
@@ -209,6 +213,7 @@ class SkinReader {
     return shape;
   }
 
+  /// Reads a vertex that several bones can move, each with its own weight.
   static void ReadWeightedVertex(NumberSequence& sequence, Shape& shape) {
     constexpr float MaxInfluences = 1000;
     const float influenceCount = sequence.Next();
@@ -223,6 +228,7 @@ class SkinReader {
     }
   }
 
+  /// Adds a mesh that reuses the vertices of another mesh. `ResolveLinkedMeshes` completes it later.
   void AddLinkedMesh(const AttachmentKey& key, const Json& json, std::shared_ptr<Attachment> mesh) {
     const int parentSkin = FindIndex(builder.skins, Text(json, "skin", DefaultSkin));
     const int parentName = builder.FindOrAddAttachmentName(key.slot, Text(json, "parent"));
@@ -234,9 +240,9 @@ class SkinReader {
                             .inheritsDeform = Flag(json, "deform", true)});
   }
 
-  /// Completes the linked meshes. This must happen after all other meshes have been read, as a parent may
-  /// come later in the file. If the parent is a linked mesh itself, it must be completed first, which can
-  /// take several rounds.
+  /// Completes the linked meshes, which reuse the vertices of another mesh (their parent) with a different
+  /// image. This must happen after all other meshes have been read, as a parent may come later in the file.
+  /// If the parent is a linked mesh itself, it must be completed first, which can take several rounds.
   void ResolveLinkedMeshes() {
     constexpr int MaxRounds = 10;
     for (int round = 0; round < MaxRounds && !linkedMeshes.empty(); ++round) {

@@ -13,8 +13,10 @@ void DynamicImage::BuiltInSource::LoadDataImplementation(const std::string& path
   onLoaded(file ? Files::Read(*file) : std::nullopt);
 }
 
+// Loads an image that ships with the program. Returns null if the file is missing or corrupt.
 TexturePtr DynamicImage::LoadTexture(Graphics& graphics, const std::string& path) {
   std::optional<Image> image;
+  // `LoadDataView` calls the function before it returns, because the file is on disk.
   BuiltInSource().LoadDataView(path, [&](std::optional<ByteView> file) {
     if (file) image = TextureLoader::Decode(*file);
   });
@@ -28,6 +30,7 @@ void DynamicImage::OnVisibilityChanged(bool shown) {
   SetTexture(texture ? texture : graphics.BlackTexture());
 }
 
+// Applies an attribute of a layout file. Returns false if images have no attribute of this name.
 bool DynamicImage::ReadAttributeIfKnown(const Ui::Attribute& attribute) {
   if (attribute.name == "path") {
     path = attribute.value;

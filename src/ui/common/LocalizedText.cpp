@@ -61,7 +61,8 @@ void LocalizedText::SetI18N(const Table& translations) {
   }
 }
 
-// Reads `assets/texts/LANGUAGE.txt`. Each line has the form "KEY = TEXT".
+// Reads the texts of the user interface in a language, or in English if there is no translation. Each line of
+// `assets/texts/LANGUAGE.txt` has the form "KEY = TEXT".
 LocalizedText::Table LocalizedText::BuiltInTexts(const std::string& language) {
   // `language` may come from a server. Accept only plain file names, to prevent path traversal with "../x".
   const auto translatedFile = AssetPath("texts/" + language + ".txt");

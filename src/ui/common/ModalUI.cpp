@@ -8,6 +8,19 @@
 #include "platform/ui/Text.h"
 
 namespace Plotvane {
+namespace {
+
+/// Sets the texts of the elements with the given names. Hides elements whose text is empty.
+void SetTexts(Ui::Element& view, const std::vector<std::pair<std::string, std::string>>& textsByElement) {
+  for (const auto& [name, text] : textsByElement) {
+    if (auto* element = view.Find<Ui::Text>(name)) {
+      element->SetText(text);
+      element->SetActive(!text.empty());
+    }
+  }
+}
+
+}  // namespace
 
 ModalUI::Dialog ModalUI::MakeMessage(std::string caption, std::string message) {
   return {.view = "ModalMessage",
@@ -48,7 +61,7 @@ bool ModalUI::IsOpen(const OpenDialogPtr& openDialog) const {
   return std::ranges::find(openDialogs, openDialog) != openDialogs.end();
 }
 
-// Removes a dialog, shows the one below it if there is one, and then reports the answer.
+// Closes a dialog, shows the one below it if there is one, and then reports the player's answer.
 void ModalUI::Close(const OpenDialogPtr& openDialog, const std::string& answer) {
   if (!IsOpen(openDialog)) return;
   // Copy the pointer: `openDialog` may refer to an element of `openDialogs` that is erased below.
@@ -84,7 +97,8 @@ bool ModalUI::TryCloseTopmost() {
   return !HasOpen() || openDialogs.back() != topmost;
 }
 
-// Calls the dialog's `onButtonPressed`. Then closes the dialog, or only reports the answer if it stays open.
+// Handles a tap on one of the dialog's buttons: reports the name of the button as the player's answer, and
+// closes the dialog first unless it stays open after an answer.
 void ModalUI::HandleButtonPress(const OpenDialogPtr& openDialog, const std::string& button) {
   if (!IsOpen(openDialog)) return;
   const Dialog& dialog = openDialog->dialog;
@@ -96,7 +110,7 @@ void ModalUI::HandleButtonPress(const OpenDialogPtr& openDialog, const std::stri
   }
 }
 
-// Fills the dialog's view with its texts and buttons, and shows it.
+// Shows a dialog: fills its view, an element of the layout, with the dialog's texts and buttons.
 void ModalUI::ShowDialog(const OpenDialogPtr& openDialog) {
   const Dialog& dialog = openDialog->dialog;
   Ui::Element* view = host.FindChild(dialog.view);
@@ -104,12 +118,7 @@ void ModalUI::ShowDialog(const OpenDialogPtr& openDialog) {
     Log::Error("The layout has no dialog \"" + dialog.view + "\"");
     return;
   }
-  for (const auto& [name, text] : dialog.texts) {
-    if (auto* element = view->Find<Ui::Text>(name)) {
-      element->SetText(text);
-      element->SetActive(!text.empty());
-    }
-  }
+  SetTexts(*view, dialog.texts);
   for (const std::string& name : dialog.buttons) {
     if (auto* button = view->Find<Ui::Button>(name)) {
       // The view outlives the dialog, so its handlers must not keep the dialog in memory.

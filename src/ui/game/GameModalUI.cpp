@@ -27,7 +27,8 @@ void GameModalUI::ShowYesNoModal(const std::string& title, const std::string& te
        });
 }
 
-// The layout has two buttons to restart the chapter: one for free, and one that costs a ticket.
+// Shows the menu at the end of a chapter. The layout has two buttons to restart the chapter: one for free,
+// and one that costs a ticket.
 void GameModalUI::ShowChapterEnd(bool isRestartFree, Action onRestart, Action onContinue,
                                  Action onStoryList) {
   PushMenu("ModalChapterEnd", {{"restartFree", isRestartFree ? onRestart : Action()},
@@ -45,7 +46,7 @@ void GameModalUI::ShowGameEnd(bool isRestartFree, Action onRestartChapter, Actio
                             {"dramaList", std::move(onStoryList)}});
 }
 
-// Shows a menu that stays open after an answer. Buttons with an empty action are hidden.
+// Shows a menu that stays open after a tap on a button. Buttons with an empty action are hidden.
 void GameModalUI::PushMenu(const std::string& viewName, std::map<std::string, Action> actionsByButton) {
   Dialog dialog{.view = viewName, .closesOnAnswer = false};
   for (const auto& [button, action] : actionsByButton) {

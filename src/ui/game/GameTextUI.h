@@ -54,6 +54,7 @@ class GameTextUI {
   std::function<void()> onScrollableTextTap;
 
  private:
+  void Update(float seconds);
   void UpdateReadyIconAnimation(float seconds);
   void UpdateTyping(float seconds);
   std::string WrapMessage();

@@ -11,7 +11,7 @@
 namespace Plotvane {
 namespace {
 
-/// Returns the names of all speakers in the chapter, as they appear in the backlog.
+/// Returns the names of all characters who speak in the current chapter, as the player sees them.
 std::set<std::string> FindSpeakers(const Engine& engine) {
   std::set<std::string> speakers;
   const Chapter* const chapter = engine.GetChapter();
@@ -24,6 +24,7 @@ std::set<std::string> FindSpeakers(const Engine& engine) {
         speakers.insert(content->speaker);
     }
   }
+  // A name can contain `<variable>` tags. The player sees the values of the variables instead.
   std::set<std::string> names;
   for (const std::string& speaker : speakers) names.insert(engine.ReplaceVariables(speaker));
   return names;
@@ -52,9 +53,10 @@ void GameUIPresenter::SetListener(IListener* newListener) {
 }
 
 void GameUIPresenter::SetAutoMode(bool on) {
-  engine.ApplyTextSettings(on, /*autoStopsOnTap=*/true, /*autoStaysOffAfterChoice=*/true);
+  engine.ApplyTextSettings(on, /*autoModeStopsOnTap=*/true, /*autoModeStaysOffAfterChoice=*/true);
 }
 
+// Opens the backlog, the list of texts that the player has read, unless it is empty.
 void GameUIPresenter::ShowBacklog() {
   const std::string text = listener->GetBacklogText();
   const bool isEmpty = Trimmed(text).empty();
@@ -87,7 +89,8 @@ void GameUIPresenter::UpdateReadyIcon() {
   view.TextBox().SetReadyIcon(isReady && !isQuickTimeGameRunning && !needsObjectTap && !isChoiceOpen);
 }
 
-// Handles the back key. Returns whether it has closed something.
+// Handles the back key: closes the backlog, a dialog or a price button. If there is nothing to close, stops
+// auto mode, in which the story continues without taps, and returns false.
 bool GameUIPresenter::OnBack() {
   if (view.Backlog().IsVisible()) {
     HideBacklog();
@@ -124,6 +127,7 @@ void GameUIPresenter::ClearQuestions() {
   listener->OnChoicesVisible(false);
 }
 
+// Adds an option to the current choice. If it has a price, the player must buy it to select it.
 void GameUIPresenter::AddQuestion(const std::string& optionText, const std::string& purchaseID,
                                   Action selectOption) {
   isChoiceOpen = true;

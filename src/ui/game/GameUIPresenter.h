@@ -32,7 +32,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   /// Pass null to remove the listener.
   void SetListener(IListener* newListener);
 
-  /// Selects the layout of the story's texts and options for Japanese.
+  /// Sets whether the story's texts and the options of its choices are laid out for Japanese.
   void SetJapaneseMode(bool on) { view.SetJapaneseMode(on); }
   bool IsJapaneseMode() { return view.TextBox().IsJapaneseMode(); }
   /// Opens the backlog unless it is empty. The story is paused until the backlog is closed.

@@ -12,7 +12,7 @@ std::unique_ptr<GameUIView> GameUIView::Create(Ui::Canvas& canvas, LocalizedText
   return error.empty() ? std::move(view) : nullptr;
 }
 
-// Creates the parts of the screen. Each part controls one element of the layout.
+// Creates the parts of the story screen, such as the text box. Each part controls one element of the layout.
 GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& layoutErrors)
     : canvas(canvas), root(std::move(root)) {
   Ui::Element* clickablesRoot = nullptr;
@@ -21,6 +21,9 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
   Ui::Element* questionsRoot = nullptr;
   Ui::Element* backlogRoot = nullptr;
   Ui::Element* dialogsRoot = nullptr;
+  const auto openBacklog = [this] {
+    if (onBacklogButton) onBacklogButton();
+  };
   layoutErrors += Ui::Binder(*this->root)
                       .Bind("things", clickablesRoot)
                       .Bind("textBox", textBoxRoot)
@@ -30,10 +33,7 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
                       .Bind("dialogs", dialogsRoot)
                       .Bind("tapEffect", tapEffect)
                       .Bind("afterGame", tapBlocker)
-                      .OnClick("openBacklog",
-                               [this] {
-                                 if (onBacklogButton) onBacklogButton();
-                               })
+                      .OnClick("openBacklog", openBacklog)
                       .Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
   clickables.emplace(*clickablesRoot);

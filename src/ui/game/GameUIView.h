@@ -36,7 +36,7 @@ class GameUIView {
   /// Shows the whole current text, and draws the screen once, laid out for the size of the target.
   void RenderTo(const RenderTargetPtr& target);
   void SetVisible(bool visible) { root->SetActive(visible); }
-  /// Selects the layout of the story's texts and options for Japanese.
+  /// Sets whether the story's texts and the options of its choices are laid out for Japanese.
   void SetJapaneseMode(bool on);
   /// Call this once per frame. Hides the buttons above the text while a game is running, because the game is
   /// shown in their place. Returns whether a game is running.

@@ -31,7 +31,8 @@ Rect AreaOnCanvas(const Ui::Element& element) {
 
 }  // namespace
 
-// Finds the list and the templates of the options in the layout.
+// Sets up the list of options from which the player chooses. Each option will be a copy of a template in the
+// layout.
 QuestionUI::QuestionUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
   layoutErrors += Ui::Binder(root)
                       .Bind("choicesView", scrollView)
@@ -46,8 +47,9 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& layoutErrors) : root(root
   root.onFrame = [this](float) { HidePriceButtonAfterTapElsewhere(); };
 }
 
-// Adds an option. A free option has one button, which selects it. A premium option has two: "answer" shows or
-// hides the price button, and "pay" is the price button, which buys the option.
+// Adds an option from which the player can choose. A free option has one button, which selects it. A premium
+// option, which costs rubies, has two: "answer" shows or hides the price button, and "pay" is the price
+// button, which buys the option.
 void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onSelect) {
   const bool isPremium = price >= 1;
   const Ui::Element& optionTemplate = isPremium ? *premiumTemplate : *freeTemplate;

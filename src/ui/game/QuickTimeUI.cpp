@@ -33,7 +33,8 @@ void PlaceOnTrack(Ui::Element& element, const Ui::Element& track, const RhythmGa
   element.transform.offset.x = (x - game.height / 2) * scale;
 }
 
-/// Pictures fade in and out near the ends of the track. `x`: the picture's position, in the game's units.
+/// Returns the opacity of a picture that moves along a track: it fades in and out near the ends. `x`: the
+/// picture's position, in the game's units.
 float PictureOpacity(const RhythmGame& game, float x) {
   // Distances from the nearer end of the track, as fractions of the picture's height.
   constexpr float TransparentDistance = 0.25f, OpaqueDistance = 0.5f;
@@ -54,6 +55,7 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
   /// The remaining fraction of the time, from 1 to 0.
   float remaining = 1;
 
+  /// Draws the strokes of the ring. Those for the time that has passed are dimmed.
   void Paint(Ui::ElementPainter& painter) const override {
     constexpr int StrokeCount = 40;
     constexpr float StrokeLength = 17, StrokeWidth = 7;
@@ -77,8 +79,8 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
   }
 };
 
-// Finds the elements of both games in the layout: `CountGame` requires a number of presses, and `RhythmGame`
-// requires presses at the right moments.
+// Sets up the display of the two quick-time games. The player wins a `CountGame` by pressing often enough,
+// and a `RhythmGame` by pressing at the right moments.
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
   layoutErrors += Ui::Binder(root)
                       .Bind("countGame", countGameView)
@@ -97,18 +99,23 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(ro
                       .Bind("passedCount", passedCountText)
                       .Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
+  AddCountdownRing();
+  PrepareFlash(*countFlash);
+  PrepareFlash(*markFlash);
+  root.SetActive(false);
+}
+
+// Adds the ring that shows the remaining time to the dial of the count game.
+void QuickTimeUI::AddCountdownRing() {
   auto ring = std::make_shared<CountdownRing>();
   ring->SetWidth(Ui::Length::Fill());
   ring->SetHeight(Ui::Length::Fill());
   ring->background.border = dial->background.border;
   countdownRing = ring.get();
   dial->Add(std::move(ring));
-  PrepareFlash(*countFlash);
-  PrepareFlash(*markFlash);
-  root.SetActive(false);
 }
 
-// Shows the current state of the running game, or hides everything if none is running.
+// Shows the current state of the running quick-time game, or hides everything if none is running.
 void QuickTimeUI::Show(const QuickTimeGame& game, float downwardOffset) {
   const bool isRunning = !std::holds_alternative<std::monostate>(game);
   const bool isNewGame = isRunning && !root.IsActive();
@@ -128,6 +135,7 @@ void QuickTimeUI::PrepareNewGame() {
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
 }
 
+// Shows the state of the game in which the player has to press a number of times before the time is up.
 void QuickTimeUI::ShowCountGame(const CountGame& game) {
   if (game.pressCount != shownPressCount) Flash(*countFlash);
   shownPressCount = game.pressCount;

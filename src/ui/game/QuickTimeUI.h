@@ -21,6 +21,7 @@ class QuickTimeUI {
  private:
   class CountdownRing;
 
+  void AddCountdownRing();
   void PrepareNewGame();
   void ShowCountGame(const CountGame& game);
   void ShowRhythmGame(const RhythmGame& game);

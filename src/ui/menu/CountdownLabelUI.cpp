@@ -14,6 +14,7 @@ int CountdownLabelUI::SecondsLeft() const {
   return static_cast<int>(std::max<std::int64_t>(0, endTime - UnixNow(clock)));
 }
 
+// Shows the remaining time as in "01:30:00", without whole days. Hides the label when the time is up.
 void CountdownLabelUI::UpdateTimer() {
   const int left = SecondsLeft();
   if (left == shownSeconds) return;

@@ -49,7 +49,7 @@ std::unique_ptr<LoadingUI> LoadingUI::Create(Ui::Canvas& canvas, LocalizedText& 
   if (!layout) return nullptr;
   std::unique_ptr<LoadingUI> loading(new LoadingUI(std::move(layout)));
   canvas.Root().Add(loading->root);
-  error = loading->Bind(canvas);
+  error = loading->BindElements(canvas);
   if (!error.empty()) return nullptr;
   loading->modal = MenuModalUI::Create(canvas, *loading->root, texts, scheduler, error);
   if (!loading->modal) return nullptr;
@@ -61,9 +61,9 @@ LoadingUI::~LoadingUI() {
   root->Remove();
 }
 
-// Finds the elements of the layout and sets their handlers. Returns an error message, or an empty string on
-// success.
-ErrorMessage LoadingUI::Bind(Ui::Canvas& canvas) {
+// Finds the elements of the loading screen in its layout and sets their handlers. Returns an error message,
+// or an empty string on success.
+ErrorMessage LoadingUI::BindElements(Ui::Canvas& canvas) {
   Ui::Element* spinner = nullptr;
   const std::string layoutErrors = Ui::Binder(*root)
                                        .Bind("screen", screen)

@@ -46,7 +46,7 @@ class LoadingUI {
 
  private:
   explicit LoadingUI(std::shared_ptr<Ui::Element> root) : root(std::move(root)) {}
-  ErrorMessage Bind(Ui::Canvas& canvas);
+  ErrorMessage BindElements(Ui::Canvas& canvas);
   void UpdateFadeOut(float seconds);
   void UpdateBusyIndicator();
 

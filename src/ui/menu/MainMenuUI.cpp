@@ -7,7 +7,7 @@
 
 namespace Plotvane {
 
-// Sets the click handler of the button "Btn" + `name`, or hides the button if `onClick` is empty. `hasBadge`:
+// Sets the click handler of a button in the main menu, or hides the button if `onClick` is empty. `hasBadge`:
 // whether the button shows its notification badge.
 void MainMenuUI::SetButton(const std::string& name, std::function<void()> onClick, bool hasBadge) {
   auto* button = screen.Find<Ui::Button>("Btn" + name);

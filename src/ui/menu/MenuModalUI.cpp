@@ -65,7 +65,7 @@ void ShowRating(Ui::Element& view, int rating) {
   }
 }
 
-/// Tapping a star gives a rating: 1 for the first star, 2 for the second.
+/// Lets the player give a rating by tapping a star: 1 for the first star, 2 for the second.
 void SetUpStars(Ui::Element& view, const std::shared_ptr<int>& rating) {
   int starNumber = 1;
   for (const auto& star : view.Find("stars")->Children()) {
@@ -102,7 +102,8 @@ void ShowPicture(Ui::Element& view, const TexturePtr& picture) {
 
 }  // namespace
 
-// Loads the layout of the dialogs and adds it above the other children of `parent`.
+// Creates the dialogs of the menus: loads their layout and adds it above the other children of `parent`.
+// Returns null and sets `error` if the layout can't be read.
 std::unique_ptr<MenuModalUI> MenuModalUI::Create(Ui::Canvas& canvas, Ui::Element& parent,
                                                  LocalizedText& texts, Scheduler& scheduler,
                                                  std::string& error) {
@@ -223,7 +224,7 @@ Task<int> MenuModalUI::ShowReview() {
   co_return isConfirmed ? *rating : 0;
 }
 
-// Shows an ad. Returns whether the player wants to follow its link.
+// Shows an ad. Returns true if the player chooses to open its link.
 Task<bool> MenuModalUI::ShowAd(TexturePtr picture) {
   if (!picture) co_return false;
   Dialog dialog{.view = "ModalAd", .buttons = {"ok", "close"}, .backButton = "close"};

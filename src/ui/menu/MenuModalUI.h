@@ -44,7 +44,7 @@ class MenuModalUI : public ModalUI {
   Task<bool> ShowNotEnoughTicket(std::string message);
   /// Returns the number of stars that the player has given, or 0 if the dialog was closed.
   Task<int> ShowReview();
-  /// Returns whether the player wants to follow the ad's link.
+  /// Shows an ad. Returns true if the player chooses to open its link.
   Task<bool> ShowAd(TexturePtr picture);
 
  private:

@@ -80,7 +80,8 @@ class MenuUI {
  private:
   MenuUI(std::shared_ptr<Ui::Element> root, LocalizedText& texts, Scheduler& scheduler)
       : root(std::move(root)), texts(texts), scheduler(scheduler) {}
-  ErrorMessage Bind(Ui::Canvas& canvas, const Clock& clock);
+  ErrorMessage BindElements(Ui::Canvas& canvas, const Clock& clock);
+  void CreateParts(Ui::Element& balances, Ui::Button& video, const Clock& clock, std::string& layoutErrors);
   void BindEventHandlers(Ui::Canvas& canvas);
   ErrorMessage BindNavigationButtons(Ui::Element& screen);
 

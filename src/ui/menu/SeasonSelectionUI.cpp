@@ -16,7 +16,8 @@ SeasonSelectionUI::SeasonSelectionUI(Ui::Element& screen, std::string& layoutErr
                       .Errors();
 }
 
-// Replaces the displayed seasons. Each one gets a tile, which is a copy of the layout's template.
+// Replaces the list of seasons from which the player can choose. Each one gets a tile: a copy of the layout's
+// template.
 void SeasonSelectionUI::SetSeasons(const std::vector<Season>& seasons) {
   content->RemoveChildren();
   tiles.clear();

@@ -13,7 +13,8 @@ constexpr float CopiedMessageSeconds = 1.5f;
 
 }  // namespace
 
-// Finds the elements of the layout. Functions such as `SetSlider` later set the handlers of the settings.
+// Finds the elements of the settings screen in its layout. Functions such as `SetSlider` later set the
+// handlers of the settings.
 SettingsUI::SettingsUI(Ui::Element& screen, std::string& layoutErrors) {
   layoutErrors += Ui::Binder(screen)
                       .Bind("gameSettings", gameSection)

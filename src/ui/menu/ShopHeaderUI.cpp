@@ -4,7 +4,7 @@
 
 namespace Plotvane {
 
-// Finds the elements of the layout and sets their handlers.
+// Sets up the display of the player's rubies and tickets, with the time until the next ticket.
 ShopHeaderUI::ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& layoutErrors) {
   Ui::Text* countdownLabel = nullptr;
   layoutErrors += Ui::Binder(root)

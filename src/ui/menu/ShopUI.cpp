@@ -15,8 +15,11 @@ TexturePtr TextureAt(const Ui::Element& icons, std::size_t index) {
 
 }  // namespace
 
-// Finds the elements of the layout and sets their handlers.
+// Finds the elements of the shop in its layout and sets their handlers.
 ShopUI::ShopUI(Ui::Element& screen, std::string& layoutErrors) {
+  const auto earnPoints = [this] {
+    if (onEarnPoints) onEarnPoints();
+  };
   layoutErrors += Ui::Binder(screen)
                       .Bind("rubiesTab", tabs[0])
                       .Bind("ticketsTab", tabs[1])
@@ -30,10 +33,7 @@ ShopUI::ShopUI(Ui::Element& screen, std::string& layoutErrors) {
                       .Bind("rubyIcons", rubyIcons)
                       .Bind("ticketIcons", ticketIcons)
                       .Bind("currencyIcons", currencyIcons)
-                      .OnClick("earn",
-                               [this] {
-                                 if (onEarnPoints) onEarnPoints();
-                               })
+                      .OnClick("earn", earnPoints)
                       .Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
   for (const Tab tab : {Tab::Rubies, Tab::Tickets, Tab::Exchange}) {
@@ -63,8 +63,8 @@ const ShopUI::Product* ShopUI::FindHotDeal(const std::vector<Product>& products,
   return result;
 }
 
-// Shows the products of the current tab. Each tile is a copy of the layout's template. The hot deal is also
-// shown in a large tile above the others, except on the exchange tab.
+// Shows the products on the current tab of the shop, each in its own tile. The hot deal, a highlighted
+// product, is also shown in a large tile above the others, except on the exchange tab.
 void ShopUI::UpdateProducts() {
   const bool isExchange = currentTab == Tab::Exchange;
   pointsRow->SetActive(isExchange);
@@ -85,8 +85,9 @@ void ShopUI::UpdateProducts() {
   }
 }
 
-// Returns the icon for a product of the list `products`. Later products contain more rubies or tickets, so
-// each one gets the next icon, which shows a larger amount. If there are too few icons, the last one is used.
+// Returns the icon for a product in the shop. Later products in the list `products` contain more rubies or
+// tickets, so each one gets the next icon, which shows a larger amount. If there are too few icons, the last
+// one is used.
 TexturePtr ShopUI::FindIcon(const Product& product) const {
   const auto isSameKind = [&](const Product& other) {
     return other.tab == product.tab && other.isTicket == product.isTicket;
@@ -98,6 +99,7 @@ TexturePtr ShopUI::FindIcon(const Product& product) const {
   return TextureAt(icons, std::min(static_cast<std::size_t>(previousCount), lastIcon));
 }
 
+// Shows a product's icon, currency, amount and price in a tile of the shop.
 void ShopUI::FillTile(Ui::Element& tile, const Product& product) {
   tile.Find<Ui::ImageView>("icon")->SetTexture(FindIcon(product));
   // The tile of the hot deal has no icon for the currency: hot deals are always sold for real money.

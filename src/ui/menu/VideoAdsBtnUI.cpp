@@ -4,6 +4,7 @@
 
 namespace Plotvane {
 
+// Sets up the button that starts a video ad. It ignores taps until the countdown to the next ad has ended.
 VideoAdsBtnUI::VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string& layoutErrors)
     : button(button) {
   Ui::Text* countdownLabel = nullptr;

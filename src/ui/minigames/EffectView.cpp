@@ -44,7 +44,7 @@ void EffectView::Update(float seconds) {
   if (effect) effect->Update(seconds);
 }
 
-// Draws each particle as a rotated part of the effect's texture.
+// Draws the particle effect: each particle is a rotated part of the effect's texture.
 void EffectView::Paint(Ui::ElementPainter& painter) const {
   if (!effect) return;
   const auto textureWidth = static_cast<float>(bundle->texture->Width());
@@ -55,7 +55,7 @@ void EffectView::Paint(Ui::ElementPainter& painter) const {
     const auto transformScope =
         painter.ScopedTransform(Affine::FromPositionRotationScale(center, quad.angle, {1, 1}), /*opacity=*/1);
     const Rect area{-quad.halfSize.x, -quad.halfSize.y, 2 * quad.halfSize.x, 2 * quad.halfSize.y};
-    // Convert `quad.atlasArea` from texels to texture coordinates.
+    // Convert `quad.atlasArea` from texels to texture coordinates, which range from 0 to 1.
     const Rect crop{quad.atlasArea.x / textureWidth, quad.atlasArea.y / textureHeight,
                     quad.atlasArea.width / textureWidth, quad.atlasArea.height / textureHeight};
     painter.DrawTexture(bundle->texture, area, crop, /*radius=*/0, particle.color);

@@ -63,7 +63,7 @@ Jackpot::~Jackpot() {
 
 // --- Setup
 
-// Sets up the game, which isn't shown yet. Returns an error message, or an empty string on success.
+// Sets up the slot machine, which isn't shown yet. Returns an error message, or an empty string on success.
 ErrorMessage Jackpot::Initialize(Graphics& graphics) {
   std::string error = BindElements();
   if (error.empty()) error = CreateReels();
@@ -78,8 +78,8 @@ ErrorMessage Jackpot::Initialize(Graphics& graphics) {
   return "";
 }
 
-// Finds the elements of the layout and sets the handlers of the buttons. Returns an error message, or an
-// empty string on success.
+// Finds the elements of the slot machine in its layout, and sets the handlers of the buttons. Returns an
+// error message, or an empty string on success.
 ErrorMessage Jackpot::BindElements() {
   Ui::Element* playArea = nullptr;
   Ui::Binder binder(*root);
@@ -110,8 +110,8 @@ ErrorMessage Jackpot::BindElements() {
   return binder.Errors();
 }
 
-// Creates the reels from the images of the symbols in the layout. Returns an error message, or an empty
-// string on success.
+// Creates the reels of the slot machine, which all have the same symbols. Returns an error message, or an
+// empty string on success.
 ErrorMessage Jackpot::CreateReels() {
   Ui::Element* symbolList = nullptr;
   std::array<Ui::Element*, ReelCount> windows{};
@@ -120,23 +120,31 @@ ErrorMessage Jackpot::CreateReels() {
   BindNumbered(binder, "reel", windows);
   if (std::string layoutErrors = binder.Errors(); !layoutErrors.empty()) return layoutErrors;
 
-  std::vector<TexturePtr> textures;
-  for (const auto& child : symbolList->Children()) {
-    const auto* symbol = dynamic_cast<Ui::ImageView*>(child.get());
-    if (!symbol || !symbol->GetTexture()) continue;
-    symbolNames.push_back(symbol->name);
-    textures.push_back(symbol->GetTexture());
-  }
+  const std::vector<TexturePtr> textures = ReadSymbols(*symbolList);
   // With a single symbol, `RandomSymbolExcept` would loop forever.
   if (textures.size() < 2) return "The layout \"jackpot\" needs at least two symbols";
 
-  // The first child of a window is the drum behind the symbols, the second is the glass in front of them.
+  // The first child of each window is the drum behind the reel, the second is the glass in front of it.
   constexpr std::size_t BetweenDrumAndGlass = 1;
   for (std::size_t i = 0; i < reels.size(); ++i)
     reels[i] = AddStretchedChild(*windows[i], std::make_shared<Reel>(textures), BetweenDrumAndGlass);
   return "";
 }
 
+// Stores the names of the symbols in the layout, and returns their images in the same order.
+std::vector<TexturePtr> Jackpot::ReadSymbols(const Ui::Element& symbolList) {
+  std::vector<TexturePtr> textures;
+  for (const auto& child : symbolList.Children()) {
+    const auto* symbol = dynamic_cast<Ui::ImageView*>(child.get());
+    if (!symbol || !symbol->GetTexture()) continue;
+    symbolNames.push_back(symbol->name);
+    textures.push_back(symbol->GetTexture());
+  }
+  return textures;
+}
+
+// Creates the particle effects for a win: coins and stars. Returns an error message, or an empty string on
+// success.
 ErrorMessage Jackpot::CreateEffects(Graphics& graphics) {
   Ui::Element *coinArea = nullptr, *starArea = nullptr;
   std::string layoutErrors =
@@ -151,7 +159,7 @@ ErrorMessage Jackpot::CreateEffects(Graphics& graphics) {
 
 // --- Opening and closing
 
-// Opens the game: it fades in from black.
+// Opens the slot machine: it fades in from black.
 void Jackpot::StartGame(Host newHost) {
   host = std::move(newHost);
   root->SetActive(true);
@@ -169,7 +177,7 @@ void Jackpot::StartGame(Host newHost) {
   UpdateMuteButtons();
 }
 
-// Closes the game: it fades to black and is then hidden.
+// Closes the slot machine: it fades to black and is then hidden. Does nothing during an animation.
 void Jackpot::Back() {
   if (IsAnimating()) return;
   fade->SetActive(true);
@@ -223,8 +231,9 @@ void Jackpot::SetPhase(Phase next) {
   knobs[2]->SetActive(phase == Phase::SecondReelStopped);
 }
 
-// Continues with the next phase of the round, if that is possible now. Called for each tap, and also in every
-// frame while the last reel is stopping, so that the result appears without another tap.
+// Handles a tap on the slot machine: depending on the phase of the round, starts a new round, stops the next
+// reel or dismisses the result. Also called in every frame while the last reel is stopping, so that the
+// result appears without another tap.
 void Jackpot::AdvancePhase() {
   if (IsAnimating()) return;
   switch (phase) {
@@ -263,6 +272,8 @@ void Jackpot::StartRound() {
   host.onRequestResult([this](const std::optional<PlayResult>& result) { HandlePlayResult(result); });
 }
 
+// Lets the reels spin once the result of the round has arrived. Without a result, the request has failed, and
+// the player can try again.
 void Jackpot::HandlePlayResult(const std::optional<PlayResult>& result) {
   if (phase != Phase::WaitingForResult) return;
   if (!result) {

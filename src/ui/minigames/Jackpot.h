@@ -67,11 +67,12 @@ class Jackpot : public IMinigameScreen {
   explicit Jackpot(const Environment& environment)
       : random(environment.random), sounds(environment.mixer, environment.settings) {}
 
-  // Functions for the setup. They return an error message, or an empty string on success.
+  // Functions for the setup. Those with an `ErrorMessage` return an empty string on success.
 
   ErrorMessage Initialize(Graphics& graphics);
   ErrorMessage BindElements();
   ErrorMessage CreateReels();
+  std::vector<TexturePtr> ReadSymbols(const Ui::Element& symbolList);
   ErrorMessage CreateEffects(Graphics& graphics);
 
   void SetSound(bool on);

@@ -44,7 +44,7 @@ void TiltLever(Ui::Element& lever, float radians) {
 
 }  // namespace
 
-// Pulls the lever down, and lets it return after a short pause.
+// Pulls the lever of the slot machine down, and lets it return after a short pause.
 void Jackpot::PullLever() {
   constexpr float MaxAngle = 0.8f * Pi;
   constexpr float PullSeconds = 0.33f, ReturnStart = 0.45f, ReturnSeconds = 0.7f;
@@ -112,7 +112,7 @@ void Jackpot::SetBackgroundBrightness(float brightness) {
   unmuteIcon->color = muteIcon->color;
 }
 
-// Shows a chest that opens, and counts up the points that the player has won.
+// Shows the animation for a win: a chest opens, and a counter rises to the points that the player has won.
 void Jackpot::PlayWinAnimation() {
   AnimationSequence sequence(timeline);
   AddGlowAnimation(sequence);
@@ -126,6 +126,7 @@ void Jackpot::PlayWinAnimation() {
   });
 }
 
+// The glows behind the machine and the chest fade in.
 void Jackpot::AddGlowAnimation(AnimationSequence& sequence) {
   sequence.AddCallback([this] {
     sounds.PlaySFX("charge001");
@@ -160,6 +161,7 @@ void Jackpot::AddClosedChestAnimation(AnimationSequence& sequence) {
                         [this](float progress) { ScaleHeight(*chestClosed, 1 - 0.5f * progress); });
 }
 
+// An open chest replaces the closed one and grows to its full height.
 void Jackpot::AddOpenChestAnimation(AnimationSequence& sequence) {
   sequence.AddCallback([this] {
     sounds.PlaySFX("chest001");

@@ -57,6 +57,7 @@ void JackpotSounds::StopAll() {
   effectSource.Stop();
 }
 
+// Turns the music and the sound effects on or off, and stores the player's choice in the settings.
 void JackpotSounds::SetEnabled(bool enabled) {
   isEnabled = enabled;
   if (isEnabled) {

@@ -16,7 +16,7 @@ std::vector<std::string> Minigames::GetNames() const {
   return names;
 }
 
-// Opens a game. `current` refers to it until it has closed.
+// Opens a mini-game. `current` refers to it until it has closed. `host`: the callbacks for the game.
 void Minigames::StartGame(const std::string& name, IMinigameScreen::Host host) {
   const auto found = games.find(name);
   if (found == games.end()) return;

@@ -39,7 +39,7 @@ void Reel::Spin(float turnsPerSecond) {
   speed = turnsPerSecond;
 }
 
-// Turns the reel to a symbol with an elastic animation. The symbol then pulses once.
+// Turns the reel of the slot machine to a symbol and stops it there. The symbol then pulses once.
 void Reel::RollTo(int symbolIndex, std::function<void()> onSymbolPulse) {
   constexpr float RollSeconds = 1, GrowSeconds = 0.2f, ShrinkSeconds = 0.4f;
   speed = 0;
@@ -74,7 +74,7 @@ void Reel::Tick(float seconds) {
   frameMovement -= std::round(frameMovement);
 }
 
-// Draws the symbols, with motion blur if the reel moves fast.
+// Draws the symbols of the reel, with motion blur if it moves fast.
 void Reel::Paint(Ui::ElementPainter& painter) const {
   painter.PushClip(Area());
   const float symbolsPerFrame = std::abs(frameMovement * static_cast<float>(symbols.size()));
@@ -96,7 +96,8 @@ void Reel::DrawSymbols(Ui::ElementPainter& painter, float offsetInTurns, float o
   for (std::size_t i = 0; i < symbols.size(); ++i) {
     const float symbolPosition = static_cast<float>(i) / symbolCount;
     const float turnsFromMiddle = NearestToZero(symbolPosition - position + offsetInTurns);
-    DrawSymbol(painter, symbols[i], turnsFromMiddle * symbolCount * symbolSpacing, opacity);
+    const float y = turnsFromMiddle * symbolCount * symbolSpacing;
+    DrawSymbol(painter, symbols[i], y, opacity);
   }
 }
 
@@ -104,7 +105,7 @@ void Reel::DrawSymbols(Ui::ElementPainter& painter, float offsetInTurns, float o
 // canvas units.
 void Reel::DrawSymbol(Ui::ElementPainter& painter, const TexturePtr& symbol, float y, float opacity) const {
   const float reelWidth = Area().width, symbolSpacing = SymbolSpacing * reelWidth;
-  // Symbols are roughly square and narrower than the reel, so none is higher than the reel's width.
+  // Symbols are roughly square and narrower than the reel, so none is taller than the reel is wide.
   const float maxSymbolHeight = reelWidth;
   const bool isVisible = std::abs(y) <= (Area().height + maxSymbolHeight) / 2;
   if (!isVisible) return;

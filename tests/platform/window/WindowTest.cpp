@@ -99,7 +99,7 @@ TEST(Window, ClosesWhenTerminalIsClosed) {
 
 TEST(FrameLoop, DoesNotWaitBetweenFramesWithFixedTimeStep) {
   const auto window = OpenHeadless(16, 16);
-  FrameLoop loop(*window, {.fixedSeconds = 60});
+  FrameLoop loop(*window, {.fixedTimeStep = 60});
   float hours = 0;
   FrameRecorder listener([&](float seconds) {
     hours += seconds / 3600;
