@@ -367,9 +367,9 @@ void CommandTimeline::SetSpan(float startSeconds, float endSeconds, bool newLoop
   Advance(BeforeStart, time);
 }
 
-// Plays the rest of the current segment at once, for example because the player has tapped during an
-// animation. If `SetSpan` has limited playback to a part of the segment, stops at the end of that part.
-// Returns whether the clock has advanced.
+// Skips to the end of the current segment and fires the remaining entries, for example because the player has
+// tapped during an animation. If `SetSpan` has limited playback to a part of the segment, stops at the end of
+// that part. Returns whether the clock has advanced.
 bool CommandTimeline::FinishSpan() {
   const int end = GetEnd();
   const bool hasAdvanced = time < end;
@@ -428,15 +428,14 @@ void CommandTimeline::JumpToStart(bool playAfterJump) {
   FireEntries(entries, BeforeStart, /*toMs=*/0, /*stepEndMs=*/0);
 }
 
-// Jumps to the entry with this id. The effect depends on the entry's segment, the part of the timeline
-// between two points at which the story waits for the player.
+// Jumps to the entry with this id. If the entry is in a later segment, fast-forwards to it. If it is in the
+// current one and playback continues, does nothing. Otherwise, replays the timeline up to the entry.
 void CommandTimeline::JumpToEntry(const std::string& id, bool playAfterJump) {
   if (id.empty()) return;
   const std::optional<EntryPosition> target = FindEntry(id);
   if (!target) return;
   if (target->segment > currentSegment) return JumpForward(*target, playAfterJump);
 
-  // During playback, ignore jumps within the current segment: the clock just continues.
   const bool isInCurrentSegment = target->segment == currentSegment;
   if (isInCurrentSegment && playAfterJump) return;
   // Events can't be undone. To show the scene as it was at the target, replay the timeline from its start.
@@ -477,8 +476,8 @@ void CommandTimeline::MarkSegmentsAsPlayed(const std::vector<std::size_t>& passe
   }
 }
 
-// Moves the clock to the target. First plays everything between the start of `firstSegment` and the target at
-// once, so that the scene looks as if the player had watched it.
+// Moves the clock to the target. First fires all entries from the start of `firstSegment` to the target
+// without delay, so that the scene looks as if the player had watched it.
 void CommandTimeline::FastForwardTo(const EntryPosition& target, std::size_t firstSegment,
                                     bool playAfterJump) {
   const Segment& segment = segments[target.segment];
@@ -529,7 +528,7 @@ void CommandTimeline::PrepareForJump(const JumpTarget& targetID) {
   const std::optional<EntryPosition> target = targetID ? FindEntry(*targetID) : timelineStart;
   if (!target) return;
   if (target->segment < currentSegment) {
-    // Nothing is lost: the entries fire when playback reaches this point again.
+    // The entries will fire when playback reaches them again.
     isStepCanceled = true;
   } else if (target->segment > currentSegment) {
     // Before the jump, the current segment is completed, so the entries must still fire. In fast-forward

@@ -40,7 +40,7 @@ NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
   return found == descriptions.end() ? nullptr : found->second;
 }
 
-// Prepares the scene for a new state, a section of the story. Existing objects that the state adds again are
+// Prepares the scene for the next section of the story. Existing objects that the state adds again are
 // reused, to avoid recreating their nodes. All objects are hidden until the state's commands add them.
 void Scene::ResetForNewState(const std::vector<PreparedObject>& preparedObjects) {
   std::unordered_set<std::string_view> usedIds;

@@ -124,7 +124,7 @@ int SetSocketOptions(void* userData, curl_socket_t socket, curlsocktype) {
   return CURL_SOCKOPT_OK;
 }
 
-/// Sets up libcurl's handle for `request`. Returns false and sets the response's error if a header is
+/// Sets up the libcurl handle for `request`. Returns false and sets the response's error if a header is
 /// invalid.
 bool Transfer::Prepare(const HttpClient::Options& options) {
   // Clear the previous response: a follow-up request uses the same transfer.

@@ -149,6 +149,7 @@ bool InputField::OnKey(EditKey key) {
   caretBlinkSeconds = 0;
   const std::string previousText = text;
   const bool isHandled = HandleEditKey(key);
+  // All other keys end the selection, also those that only move the caret.
   const bool keepsSelection = key == EditKey::SelectAll || key == EditKey::Copy;
   if (!keepsSelection) isAllSelected = false;
   if (key == EditKey::Enter) return HandleEnterKey();
@@ -156,8 +157,7 @@ bool InputField::OnKey(EditKey key) {
   return isHandled;
 }
 
-// Handles a key that moves the caret, changes the text or selects it. Returns false for other keys. The
-// caller clears `isAllSelected` afterwards.
+// Handles a key that moves the caret, changes the text or selects it. Returns false for other keys.
 bool InputField::HandleEditKey(EditKey key) {
   const bool isEraseKey = key == EditKey::Backspace || key == EditKey::Delete;
   if (isEraseKey && isAllSelected) {

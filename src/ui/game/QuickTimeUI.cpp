@@ -166,7 +166,8 @@ void QuickTimeUI::ShowTrack(const RhythmGame& game) {
   markFlash->background.radius = markFlash->Area().height / 2;
 }
 
-// Shows the pictures that move along the track. The player has to press when one is at the mark.
+// Shows the pictures of the rhythm game. They move along a track, and the player has to tap or press a key
+// when one reaches the mark.
 void QuickTimeUI::ShowPicturesOnTrack(const RhythmGame& game) {
   const auto& views = pictureList->Children();
   while (views.size() < game.pictures.size()) pictureList->Add(std::make_shared<Ui::ImageView>());
