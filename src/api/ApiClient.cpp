@@ -95,14 +95,14 @@ template <class Response>
 ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
   if (outcome.status != ApiStatus::Ok) {
-    call.analyticsLock.reset();
+    call.analyticsLock.reset();  // The next request may be sent before `call` is destroyed.
     co_return tl::unexpected(HandleFailure(outcome, call));
   }
 
   std::string error;
   std::optional<Response> response = DecodeResponse<Response>(outcome.response.body, call.retryPolicy, error);
   if (response) RemoveAcknowledgedAnalytics(call, *response);
-  call.analyticsLock.reset();
+  call.analyticsLock.reset();  // The next request may be sent before `call` is destroyed.
   if (!response) co_return tl::unexpected(HandleInvalidResponse(std::move(outcome), call, error));
   DisableAnalyticsIfRejected(outcome.response);
   co_return std::move(*response);
@@ -144,7 +144,8 @@ Failure ApiClient::HandleInvalidResponse(ApiTransport::Outcome outcome, const Ca
 }
 
 /// Handles a failed request. Informs the player if the server is under maintenance or requires a newer
-/// version of the game, and reports errors to the server. Returns the failure for the caller of the request.
+/// version of the game. Sends an error report if the server has answered with `ApiStatus::Error`. Returns the
+/// failure for the caller of the request.
 Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Call& call) {
   if (outcome.status == ApiStatus::Maintenance && maintenanceHandler) {
     NotifyMaintenance(outcome.response);
@@ -280,7 +281,7 @@ ApiClient::Reply<EndChapterResponse> ApiClient::EndChapter(ProgressPosition posi
       .saveProgressCommand = save});
 }
 
-/// Restarts a chapter. This can cost a ticket, so the request isn't retried if the server may have received
+/// Restarts a chapter. This can cost a ticket, so the request isn't retried if the server may have processed
 /// it.
 ApiClient::Reply<RestartChapterResponse> ApiClient::RestartChapter(int dramaId, int episodeId, int chapterId,
                                                                    int saveSlot) {

@@ -64,8 +64,7 @@ UrlBuilder& UrlBuilder::Add(const std::string& key, const std::optional<std::str
   return *this;
 }
 
-// Returns the banners that advertise the publisher's other applications. The server's list can also contain
-// one for this application: leaves that out.
+// Returns the server's banners, except for the one that advertises this application.
 std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() const {
   if (!adBanners) return {};
   std::vector<AdBanner> banners;

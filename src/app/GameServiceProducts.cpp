@@ -44,8 +44,8 @@ GameService::ExchangeOffer ConvertOffer(const Records::ExchangeItem& item) {
 
 // --- Products in the story
 
-// Stores the prices and purchase counts of premium options: options of the story's choices that cost rubies.
-// The server calls them "local products". `serverEpisodeId`: their episode, or `AllEpisodes`.
+// Stores the prices and purchase counts of premium options, which the player can only choose after paying
+// rubies. The server calls them "local products". `serverEpisodeId`: their episode, or `AllEpisodes`.
 void GameService::UpdatePremiumOptions(const Records::List<Records::PurchasedLocalProduct>& products,
                                        int serverEpisodeId) {
   // Keep the old list if there is no new one: premium options that aren't in the list would be free.
@@ -77,8 +77,7 @@ Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() c
   return std::vector<LocalProduct>(localProducts->begin(), localProducts->end());
 }
 
-// Buys a premium option, an option of a choice that costs rubies. Returns the updated premium options and the
-// player's new balances.
+// Buys a premium option. Returns the updated premium options and the player's new balances.
 Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string productId, int count) {
   const LocalProductEntry* const option = FindPremiumOption(productId);
   if (!option) co_return Fail("Local product not found");

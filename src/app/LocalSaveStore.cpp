@@ -51,7 +51,7 @@ void LocalSaveStore::Save() {
   record.data->variables.erase(SaveData::NickNameVariable);
   record.data->variablesInit.erase(SaveData::NickNameVariable);
 
-  // Runs on the thread that writes the file. The next `Tick` calls `onFailure`.
+  // May run on the thread that writes the file, so the next `Tick` calls `onFailure`.
   const auto reportFailure = [path = path, hasFailed = hasFailed] {
     Log::Error("Unable to write save data " + path);
     *hasFailed = true;

@@ -241,9 +241,6 @@ Task<> MenuController::ShowWonPoints(int points) {
   co_await ShowMessage("", message);
 }
 
-// Returns whether the player has enough of each currency. If not, opens a dialog that says which one is
-// missing. For rubies and tickets, the dialog leads to the shop and shows the text with the key `messageKey`,
-// or a default message if that is empty.
 bool MenuController::CheckRequiredAssets(int rubies, int tickets, int points, const std::string& messageKey) {
   const UserStatus balances = wallet.value_or(UserStatus());
   const bool hasRubies = balances.ruby >= rubies;
@@ -328,8 +325,6 @@ Task<> MenuController::ShowEpisodeBonus(int tickets, int rubies) {
   if (rubies > 0) co_await menu.Modal().ShowEpisodeBonus(rubies);
 }
 
-// Asks the player for a review of the game, but not too often. Returns the number of stars, or 0 without a
-// review.
 Task<int> MenuController::ShowReview() {
   if (!settings) co_return 0;
   const bool isDue = IsReviewRequestDue();

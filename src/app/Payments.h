@@ -81,8 +81,8 @@ class Payments {
 
   /// Sends a request that grants a reward.
   using RewardRequest = std::function<Task<Result<>>()>;
-  /// Requests a reward and returns the number of points received. Sends the request again if it was lost on
-  /// its way to the server.
+  /// Requests a reward and returns the number of points received. Sends the request again if no valid
+  /// response has arrived and the player hasn't received any points.
   Task<Result<int>> RequestRewardPoints(RewardRequest request, int maxAttempts);
 
   /// Determines whether the pending payment, if any, was processed, by comparing the balances. Call this

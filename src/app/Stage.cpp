@@ -118,7 +118,7 @@ void Stage::SetStoryLanguage(const std::string& language) {
   player.japaneseMode = presenter->IsJapaneseMode();
 }
 
-// Advances the story, its UI and its audio by one frame.
+// Advances all tasks, the UI, the story and its videos by one frame. Without an audio device, also the audio.
 void Stage::Step(float seconds, const Input& input) {
   scheduler.Step(seconds);
   canvas.SetSize(window.Width(), window.Height());

@@ -24,7 +24,7 @@ StoryPlayer::StoryPlayer(const Services& services, Scheduler& scheduler)
       experimental(std::make_shared<Experimental>()),
       services(services),
       scheduler(scheduler) {
-  // The engine reloads all images and sounds when this id changes.
+  // If this id has changed, the next state reloads all images and sounds.
   engine.getFileSourceId = [&files = services.files] { return files.GetSourceId(); };
   engine.RegisterModule(std::make_shared<General>(engine));
   engine.RegisterModule(experimental);

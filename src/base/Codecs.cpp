@@ -116,7 +116,7 @@ bool IsWebAddress(std::string_view path) {
   return path.starts_with("http://") || path.starts_with("https://");
 }
 
-// Encodes text for a URL: each character for which `isAllowed` returns false becomes "%" and two hexadecimal
+// Encodes text for a URL: each byte for which `isAllowed` returns false becomes "%" and two hexadecimal
 // digits.
 std::string PercentEncode(std::string_view text, bool (*isAllowed)(char)) {
   std::string encoded;

@@ -39,7 +39,7 @@ std::string Md5Hex(ByteView data);
 /// Encodes with the standard alphabet and padding.
 std::string ToBase64(ByteView data);
 
-/// Encodes text for URLs and forms: each character for which `isAllowed` returns false becomes "%" and two
+/// Encodes text for URLs and forms: each byte for which `isAllowed` returns false becomes "%" and two
 /// hexadecimal digits.
 std::string PercentEncode(std::string_view text, bool (*isAllowed)(char));
 /// Encodes everything except the characters that never need encoding in a URL: ASCII letters, digits and

@@ -203,7 +203,8 @@ std::string_view Trimmed(std::string_view text) {
   return text.substr(begin, end - begin);
 }
 
-// Parses a decimal integer. Returns no value if the text is anything else or the number is out of range.
+// Parses a decimal integer, which may have a sign and white space around it. Returns no value if the text is
+// anything else or the number is out of range.
 std::optional<int> ToInt(std::string_view text) {
   text = Trimmed(text);
   // `from_chars` accepts a minus sign, but no plus sign. "+-1" must remain invalid.

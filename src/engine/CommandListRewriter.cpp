@@ -39,7 +39,7 @@ CommandPtr MakeWait(const Commands::Content& content, const std::optional<std::s
 
 // Splits each line of the story (`Content`) into two commands: one shows the text, the other one waits for
 // the player's tap. Example: PlaySFX at 0 s and Content at 1 s become Text at 0 s, PlaySFX at 0 s and
-// WaitInput at 1 s. After the last line, the tap leads to the state `nextStateID`.
+// WaitInput at 1 s. If the line is the last command, the tap leads to the state `nextStateID`.
 CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID) {
   const CommandList source = UpdateLegacyCommands(commands);
   CommandList result;

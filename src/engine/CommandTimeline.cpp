@@ -397,7 +397,7 @@ void CommandTimeline::SeekToEnd() {
 
 // --- Jumps
 
-// Moves the clock to the entry with the id `targetID` or, without an id, to the start of the timeline. If
+// Jumps to the entry with the id `targetID` or, without an id, to the start of the timeline. If
 // `playAfterJump` is false, nothing after the target is played. If the callback of an entry requests the
 // jump, it takes place at the end of the current step.
 void CommandTimeline::JumpImpl(const JumpTarget& targetID, bool playAfterJump) {
@@ -467,7 +467,7 @@ void CommandTimeline::Resume(const std::string& entryId, const std::vector<std::
 }
 
 // Marks the segments that the player has passed before the game was saved: each one stores the segment from
-// which the player entered it. Ignores backward jumps, as `JumpToEntry` does.
+// which the player entered it. Backward jumps aren't stored, as in `JumpToEntry`.
 void CommandTimeline::MarkSegmentsAsPlayed(const std::vector<std::size_t>& passedSegments) {
   for (std::size_t i = 1; i < passedSegments.size(); ++i) {
     const std::size_t from = passedSegments[i - 1], to = passedSegments[i];

@@ -59,7 +59,8 @@ class CommandTimeline {
   void AddSegment();
   /// Adds an entry without any effect at the start of the last segment, as a jump target.
   void AddMarker(const std::string& id);
-  /// Keeps an object alive until the timeline is cleared or destroyed. For objects that callbacks refer to.
+  /// Keeps an object that callbacks refer to alive until the timeline is cleared or destroyed. Another call
+  /// replaces the object.
   void KeepAlive(std::shared_ptr<const void> object) { keptAlive = std::move(object); }
   /// Removes all entries and resets the clock.
   void Clear();

@@ -372,8 +372,8 @@ void Engine::JumpToState(const Chapter::CommandState& state, JumpRequest jump) {
   }
 }
 
-// Runs a state that shows nothing and only decides which state comes next. The previous one stays on the
-// screen until then.
+// Runs a state that shows nothing and only decides which state comes next. The previous state stays on the
+// screen until the next one is ready.
 void Engine::RunLogicOnlyState(const Chapter::CommandState& state, const Callback& onDone) {
   const auto content = std::make_shared<const StateContent>(StateContent{
       .commands = state.commands, .modules = modules, .resources = std::make_shared<ResourceSet>()});

@@ -93,10 +93,6 @@ std::optional<StoredFormat> FindFormat(const Header& header) {
   return std::nullopt;
 }
 
-void SwapRedAndBlue(Bytes& pixels, std::size_t pixelBytes) {
-  for (std::size_t red = 0; red < pixels.size(); red += pixelBytes) std::swap(pixels[red], pixels[red + 2]);
-}
-
 /// Sets the alpha of all RGBA8 pixels to 255.
 void MakeOpaque(Bytes& pixels) {
   for (std::size_t alpha = 3; alpha < pixels.size(); alpha += 4) pixels[alpha] = 0xFF;
@@ -108,8 +104,8 @@ bool HasValidSize(const Header& header) {
          header.MipLevels() <= Images::MaxMipLevels(header.width, header.height);
 }
 
-/// Copies the pixels of an image and its mip levels, which are smaller versions of the image. Leaves out the
-/// `skippedLevels` largest ones. Returns no value if the file is too short.
+/// Copies the pixels of an image in all its sizes (mip levels), without the `skippedLevels` largest ones.
+/// Returns no value if the file is too short.
 std::optional<Image> CopyMipLevels(ByteView file, const Header& header, PixelFormat format,
                                    int skippedLevels) {
   const int width = static_cast<int>(header.width), height = static_cast<int>(header.height);
@@ -132,8 +128,8 @@ bool IsDds(ByteView file) {
   return file.size() >= SignatureSize && std::memcmp(file.data(), "DDS ", SignatureSize) == 0;
 }
 
-/// Decodes a DDS file, which can also contain smaller versions of its image: the mip levels. Leaves out the
-/// `skippedMipLevels` largest ones. Converts the pixels only if no `PixelFormat` matches them.
+/// Decodes a DDS file, which can contain its image in several sizes: the mip levels. Leaves out the
+/// `skippedMipLevels` largest ones, but never the smallest one.
 std::optional<Image> Decode(ByteView file, int skippedMipLevels) {
   if (!IsDds(file) || file.size() < PixelsOffset) return std::nullopt;
   const Header header = ReadHeader(file);
@@ -143,7 +139,7 @@ std::optional<Image> Decode(ByteView file, int skippedMipLevels) {
   const int skippedLevels = std::clamp(skippedMipLevels, 0, smallestLevel);
   std::optional<Image> image = CopyMipLevels(file, header, storedFormat->format, skippedLevels);
   if (!image) return std::nullopt;
-  if (storedFormat->isBgr) SwapRedAndBlue(image->pixels, header.bitsPerPixel / 8);
+  if (storedFormat->isBgr) Images::SwapRedAndBlue(image->pixels, header.bitsPerPixel / 8);
   if (storedFormat->hasUndefinedAlpha) MakeOpaque(image->pixels);
   return image;
 }

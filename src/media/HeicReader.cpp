@@ -25,8 +25,7 @@ ByteView FindBox(ByteView boxes, std::string_view type) {
   return {};
 }
 
-/// Whether a HEIC file contains the size of its image, as every valid file does. The file consists of nested
-/// boxes: the size is in "ispe", which is in "ipco", which is in "iprp", which is in "meta".
+/// Whether the file contains the size of its image, as every valid file does.
 bool HasImageSize(ByteView file) {
   // The content of the boxes "meta" and "ispe" begins with a version and flags.
   constexpr std::size_t VersionSize = 4;

@@ -1,6 +1,7 @@
 #include "media/ImageReaders.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Plotvane::Images {
 
@@ -11,6 +12,10 @@ Image CreateImage(PixelFormat format, int width, int height) {
   image.height = height;
   image.pixels.resize(MipLevelBytes(format, width, height));
   return image;
+}
+
+void SwapRedAndBlue(Bytes& pixels, std::size_t pixelBytes) {
+  for (std::size_t red = 0; red < pixels.size(); red += pixelBytes) std::swap(pixels[red], pixels[red + 2]);
 }
 
 namespace {

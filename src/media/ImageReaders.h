@@ -89,6 +89,9 @@ inline std::uint32_t MaxMipLevels(std::uint32_t width, std::uint32_t height) {
 /// Creates an image whose pixels are all 0.
 Image CreateImage(PixelFormat format, int width, int height);
 
+/// Swaps red and blue in pixels of 3 or 4 bytes.
+void SwapRedAndBlue(Bytes& pixels, std::size_t pixelBytes);
+
 /// Crops a decoded image to its visible area if that saves enough memory and the pixel format allows it.
 Image Crop(Image image, const Rect& visibleArea);
 

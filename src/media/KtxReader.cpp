@@ -62,7 +62,7 @@ bool IsKtx(ByteView file) {
 }
 
 /// Decodes a KTX file, which can also contain smaller versions of its image: the mip levels. Returns no value
-/// if the file is corrupt or its pixel format isn't supported.
+/// if the file is corrupt or uses an unsupported variant of the format.
 std::optional<Image> Decode(ByteView file) {
   if (!IsKtx(file) || file.size() < HeaderSize) return std::nullopt;
   const auto headerField = [&](std::size_t offset) { return Images::ReadNumber(file, offset); };

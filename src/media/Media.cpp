@@ -6,8 +6,6 @@
 
 namespace Plotvane {
 
-/// Reserves memory until the returned pointer and its copies are destroyed. Returns null if that would exceed
-/// the budget.
 std::shared_ptr<const void> MemoryBudget::Reserve(std::size_t bytes) const {
   const auto size = static_cast<std::int64_t>(bytes);
   const std::int64_t remainingBytes = *availableBytes -= size;

@@ -82,8 +82,6 @@ bool TextureStreamer::ContainsPredictedArea(const Texture& texture) const {
   return CoversArea(texture, PredictedVisibility(texture.name).area);
 }
 
-/// Loads the pixels that are expected to be visible but missing in the texture. Always calls `onLoaded` at
-/// the end: immediately if no pixels are missing, and also after an error.
 void TextureStreamer::LoadMissingPixels(const TexturePtr& texture, std::function<void()> onLoaded) {
   SetTexture(texture->name, texture);
   ReloadIfPixelsAreMissing(texture->name);
@@ -135,7 +133,7 @@ void TextureStreamer::HandleReload(const std::string& path, const TexturePtr& te
 }
 
 /// Called when more pixels of an image have been loaded, or when that has failed. Calls the callbacks that
-/// wait for them, unless even more pixels are needed by now.
+/// wait for them, unless even more pixels are being loaded by now.
 void TextureStreamer::FinishLoading(const std::string& path, bool hasFailed) {
   StreamedImage* const image = FindImage(path);
   if (!image) return;
@@ -151,7 +149,7 @@ void TextureStreamer::FinishLoading(const std::string& path, bool hasFailed) {
 // --- Functions that are called when an image is drawn
 
 /// Called before an image is drawn. To save memory, its texture may contain only a part of the image. Returns
-/// false if more is visible now: the caller must then call `LoadFullImage` first.
+/// false if the caller must first load the rest with `LoadFullImage`.
 bool TextureStreamer::TryPrepareToDraw(const TexturePtr& texture, const ImageVisibility& visibility) {
   if (CoversArea(*texture, visibility.area)) {
     PrefetchForNextFrames(texture, visibility);

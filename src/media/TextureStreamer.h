@@ -50,7 +50,7 @@ class TextureStreamer {
     bool isLoading = false;
     /// Called when loading has finished, also after an error.
     std::vector<std::function<void()>> callbacks;
-    /// Whether the last attempt to load the expected pixels has failed. The next `AddPredictedVisibility`
+    /// Whether the last attempt to load the predicted pixels has failed. The next `AddPredictedVisibility`
     /// tries again.
     bool hasFailed = false;
     /// Whether `LoadFullImage` couldn't load the image immediately, for example because it must be downloaded
@@ -66,8 +66,6 @@ class TextureStreamer {
 
   /// Returns null if the image has no entry in `images`.
   StreamedImage* FindImage(const std::string& path);
-  /// Adds `visibility` to the area and the size at which the image is expected to be visible. Then loads
-  /// missing pixels, unless that has already failed.
   void RequestPixels(const std::string& path, const ImageVisibility& visibility);
   /// Reloads the image in the background if its texture has a smaller area or a lower resolution than
   /// predicted.
@@ -77,8 +75,6 @@ class TextureStreamer {
   void HandleReload(const std::string& path, const TexturePtr& texture, const TexturePtr& newTexture,
                     const ImageVisibility& predictedVisibility);
   void FinishLoading(const std::string& path, bool hasFailed);
-  /// Loads more pixels in the background if the visible area is close to the edge of the loaded area, or if
-  /// the image has grown on screen.
   void PrefetchForNextFrames(const TexturePtr& texture, const ImageVisibility& visibility);
 
   Media& media;

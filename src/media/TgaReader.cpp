@@ -69,11 +69,6 @@ void FlipRows(Bytes& pixels, int height) {
   }
 }
 
-/// Swaps red and blue in pixels of 3 bytes.
-void SwapRedAndBlue(Bytes& pixels) {
-  for (std::size_t i = 0; i < pixels.size(); i += 3) std::swap(pixels[i], pixels[i + 2]);
-}
-
 }  // namespace
 
 bool IsTga(ByteView file) {
@@ -84,7 +79,8 @@ bool IsTga(ByteView file) {
   return paletteType == 0 && !hasPalette && (bitsPerPixel == 8 || bitsPerPixel == 24 || bitsPerPixel == 32);
 }
 
-/// Decodes a TGA file. Returns no value if the file is corrupt or contains a grayscale image or a palette.
+/// Decodes a TGA file with 24 or 32 bits per pixel. Returns no value if the file is corrupt or has another
+/// format.
 std::optional<Image> Decode(ByteView file) {
   if (!IsTga(file)) return std::nullopt;
   const Header header = ReadHeader(file);
@@ -104,7 +100,7 @@ std::optional<Image> Decode(ByteView file) {
   if (!ReadPixels(data, header, image.pixels)) return std::nullopt;
   if (header.isTopRowFirst) FlipRows(image.pixels, header.height);
   // The file stores blue before red. `PixelFormat` supports this order only for pixels with alpha.
-  if (!hasAlpha) SwapRedAndBlue(image.pixels);
+  if (!hasAlpha) Images::SwapRedAndBlue(image.pixels, /*pixelBytes=*/3);
   return image;
 }
 

@@ -39,9 +39,9 @@ bool DragonbonesVariantsNode::Conditions::AreAllMet(const ObjectVariables& varia
                              [&](const Condition& condition) { return condition.IsMet(variables); });
 }
 
-// Selects the look and the animation of a character, depending on variables that the story sets. Each slot, a
-// replaceable part of the character, shows the first image whose conditions are met. If there is none, the
-// slot is hidden.
+// Selects the look and the animation of a character, depending on variables that the story sets. Each slot (a
+// replaceable part of the character) that the description lists shows the first display whose conditions are
+// met, or nothing if there is none.
 void DragonbonesVariantsNode::SetVariables(const ObjectVariables& variables) {
   DragonbonesNode* const character = FindInSameObject<DragonbonesNode>(*this, description.dragonbonesID);
   if (!character) return;

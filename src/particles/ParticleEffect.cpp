@@ -22,7 +22,7 @@ void ParticleEffect::Update(float seconds) {
 }
 
 /// Starts an emitter, which creates particles, or a sequence of emitters. Also starts its children. Returns
-/// null if it doesn't exist or if too many are running.
+/// null if it doesn't exist, or if too many are running or nested.
 std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& spawn, Vec2 parentPosition,
                                                       float parentRotation) {
   if (spawnDepth >= MaxSpawnDepth || instances.size() >= MaxInstances) return nullptr;

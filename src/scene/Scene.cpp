@@ -40,8 +40,8 @@ NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
   return found == descriptions.end() ? nullptr : found->second;
 }
 
-// Prepares the scene for the next section of the story. Existing objects that the state adds again are
-// reused, to avoid recreating their nodes. All objects are hidden until the state's commands add them.
+// Prepares the scene for the next state of the story. Existing objects that the state adds again are reused,
+// to avoid recreating their nodes. All objects are hidden until the state's commands add them.
 void Scene::ResetForNewState(const std::vector<PreparedObject>& preparedObjects) {
   std::unordered_set<std::string_view> usedIds;
   for (const PreparedObject& prepared : preparedObjects) usedIds.insert(prepared.objectID);

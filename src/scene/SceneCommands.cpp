@@ -318,8 +318,8 @@ void SceneCommands::AddAnimation(const std::shared_ptr<AnimateObject>& command, 
 template <class CommandType>
 void SceneCommands::AddObjectCreation(const std::shared_ptr<CommandType>& command, CommandTimeline& timeline,
                                       const Context& context) {
-  // Choose the id now instead of in the event. If the timeline is replayed, the event fires again, but
-  // `CreateVisibleObject` does nothing, because the id is already in use.
+  // Choose the id now instead of in the event: if only a part of the timeline is replayed, the event can fire
+  // again, and must not create a second object.
   const std::string commandID = command->id.empty() ? NewGuid() : command->id;
   const std::string objectID = std::string(ObjectIdPrefixOf(*command)) + commandID;
   const auto createObject = [objectID, command, context](float) {

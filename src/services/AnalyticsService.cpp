@@ -185,8 +185,7 @@ void AnalyticsService::Flush() {
 
 // --- Attribution
 
-/// Returns the name of the app store: the fourth part of the application id, such as "market" in
-/// "net.studio.game.market".
+/// Returns the name of the app store. An application id without a fourth part stands for Google Play.
 std::string AnalyticsService::StoreName(const std::string& applicationId) {
   constexpr int partsBeforeStore = 3;
   std::size_t start = 0;

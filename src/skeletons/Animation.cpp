@@ -33,10 +33,10 @@ void AddOffsets(const DeformChannel::DeformKey& key, float weight, std::vector<V
   }
 }
 
-/// Deforms the mesh that a slot shows: moves its vertices to their animated positions at `time`.
+/// Deforms the attachment that a slot shows: moves its vertices to their animated positions at `time`.
 void ApplyDeform(const DeformChannel& channel, float time, SlotPose& slot) {
-  const bool showsAnimatedMesh = slot.attachment && slot.attachment->deformId == channel.deformId;
-  if (!showsAnimatedMesh || time < channel.keys.front().time) return;
+  const bool showsAnimatedAttachment = slot.attachment && slot.attachment->deformId == channel.deformId;
+  if (!showsAnimatedAttachment || time < channel.keys.front().time) return;
   slot.deform.assign(slot.attachment->shape->influences.size(), {});
   const std::size_t current = FindKey(channel.keys, time), next = current + 1;
   if (next == channel.keys.size()) return AddOffsets(channel.keys[current], /*weight=*/1, slot.deform);

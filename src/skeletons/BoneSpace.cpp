@@ -79,8 +79,8 @@ Vec2 TransformDirection(const Affine& transform, Vec2 vector) {
   return {transform.a * vector.x + transform.c * vector.y, transform.b * vector.x + transform.d * vector.y};
 }
 
-// Returns the part of the parent's transform that a bone inherits. For example, a bone can follow the
-// position and the rotation of its parent, but not its scale.
+// Returns the part of the parent's transform that a bone inherits, but always with the parent's position. For
+// example, a bone can follow the rotation of its parent, but not its scale.
 Affine InheritedTransform(const Bone& bone, const Affine& parent) {
   Affine inherited = parent;
   if (bone.inheritMode == InheritMode::Nothing) inherited = {};

@@ -184,7 +184,7 @@ void SolveTwoBones(int upper, int lower, Vec2 targetPosition, const ConstraintPo
 
 }  // namespace
 
-// Rotates one or two bones so that their end reaches the target bone (inverse kinematics).
+// Rotates one or two bones so that their end reaches the target bone, if possible (inverse kinematics).
 void Apply(const IkConstraint& ik, const Constraint& constraint, const ConstraintPose& pose,
            const std::vector<SlotPose>&, Rig& rig) {
   if (pose.mix == 0) return;

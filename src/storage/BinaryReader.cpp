@@ -238,7 +238,7 @@ class BodyReader {
     return {Outcome::Done};
   }
 
-  /// Reads a record. `destination` is the address of such a record, or of a pointer to one.
+  /// Reads a record. Stores it if `destination` refers to such a record or pointer, otherwise discards it.
   Outcome ReadRecord(const StoredType& stored, const ValueType* type, void* destination) {
     const NestingLevel level(depth);
     if (!stored.type) {
@@ -332,7 +332,7 @@ class BodyReader {
       value = ReadValue(mapType.element, valueTarget);
       return key.state == Outcome::Done && value.state != Outcome::WrongType;
     };
-    // `insert` creates an empty key and value, and adds them if `readKeyAndValue` returns true.
+    // `insert` creates an empty key and value. It adds them if `readKeyAndValue` succeeds and the key is new.
     const bool isAdded = mapType.insert(map, readKeyAndValue);
     if (isAdded) return;
     // The message is always about the value. If only the key is invalid, it names the value's expected type

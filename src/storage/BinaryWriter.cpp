@@ -110,8 +110,7 @@ class BodyWriter {
 
   // --- First pass: collect types and strings
 
-  /// Collects the record types and strings of a value, including those of its elements and members. The file
-  /// lists them before the values.
+  /// Collects the record types and strings of a value, including those of its elements and members.
   void Collect(const ValueType& type, const void* value) {
     switch (type.kind) {
       case Kind::Text:
@@ -140,7 +139,7 @@ class BodyWriter {
     }
   }
 
-  /// Adds the type of a record to the file's list of types, and collects the strings in the record.
+  /// Adds the type of a record to the file's list, and collects the types and strings of its members.
   void CollectRecord(const ValueType& type, const void* value) {
     const auto [recordType, record] = ResolveRecord(type, value);
     const auto [entry, isNew] = typesByRecord.try_emplace(&recordType);

@@ -93,7 +93,7 @@ class ExpressionParser {
     }
   }
 
-  /// Evaluates a number, a string or an expression in parentheses.
+  /// Evaluates a number, a string or an expression in parentheses, each with an optional minus sign.
   Value ParseOperand() {
     ++depth;
     if (depth > MaxDepth) valid = false;

@@ -27,9 +27,7 @@ class ExpressionEvaluator {
   /// Evaluates a condition as one arithmetic expression, in which true is 1 and false is 0.
   bool EvaluateConditionAsArithmetic(std::string_view condition) const;
 
-  /// Evaluates operands that are joined by the concatenation operator `..`.
   std::string EvaluateToString(std::string_view expression) const;
-  /// Evaluates a string literal, an arithmetic expression, a number or a variable.
   std::string EvaluateOperand(std::string_view text) const;
   int EvaluateArithmetic(std::string_view text) const;
 

@@ -112,8 +112,7 @@ bool AndroidVideoBackend::LoadData(ByteView bytes, bool loop) {
   return Open("videoWithData", Bytes(bytes.begin(), bytes.end()), loop);
 }
 
-/// Creates a player, which is a Java object of the Android device, and loads the video. Returns false if that
-/// fails. `javaMethod`: the method of the player that loads the video.
+/// Creates a Java player and loads the video with its method `javaMethod`. Returns false if that fails.
 bool AndroidVideoBackend::Open(const char* javaMethod, JavaValue pathOrData, bool loop) {
   std::shared_ptr<JavaObject> newPlayer;
   try {

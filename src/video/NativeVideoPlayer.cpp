@@ -40,8 +40,7 @@ bool NativeVideoPlayer::Load(const std::string& path, bool loop, std::function<v
   return true;
 }
 
-/// Creates a backend, which decodes one video, and opens a URL or a local file with it. Returns null if that
-/// fails.
+/// Creates a backend and opens a URL or a local file with it. Returns null if that fails.
 std::unique_ptr<NativeVideoPlayer::IBackend> NativeVideoPlayer::OpenBackend(const std::string& path,
                                                                             bool loop) {
   if (IsWebAddress(path)) {
@@ -57,8 +56,8 @@ std::unique_ptr<NativeVideoPlayer::IBackend> NativeVideoPlayer::OpenBackend(cons
   return nullptr;
 }
 
-/// Loads a video from memory. If the backend, which decodes the video, can only read files, copies the video
-/// to a temporary file first. Also calls `onLoaded` after an error.
+/// Loads a video from memory, through a temporary file if the backend can only read files. Also calls
+/// `onLoaded` after an error.
 bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()> onLoaded) {
   Release();
   isLooping = loop;

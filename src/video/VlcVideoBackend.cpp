@@ -8,8 +8,8 @@
 
 namespace Plotvane {
 
-/// Opens a video file with libvlc, a library that plays videos. Returns false if the library isn't installed
-/// or can't open the file.
+/// Starts to load a video file with libvlc, a library that plays videos. Returns false if the library isn't
+/// installed or can't create a player.
 bool VlcVideoBackend::LoadLocal(const std::string& path, bool loop) {
   std::string error;
   vlc = VlcLibrary::Find(error);

@@ -418,8 +418,7 @@ void AudioSource::SetPaused(bool paused) {
   channel->isPaused = paused;
 }
 
-/// Plays a clip once, in addition to everything that is already playing. Such one-shots are removed by the
-/// first call after their end.
+/// Plays a clip once, in addition to everything that is already playing. Also removes ended one-shots.
 void AudioSource::PlayOnce(AudioClip::Pointer clip) {
   auto reader = clip ? clip->Open() : nullptr;
   if (!reader) return;

@@ -32,8 +32,8 @@ struct CellRect {
   int CellCount() const { return (right - left) * (top - bottom); }
 };
 
-/// Checks whether a cell, one of the squares into which the image is divided, is opaque, transparent or
-/// translucent. The texels directly around the cell count, too, because texture filtering blends neighbors.
+/// Classifies a cell by the alpha values of its texels and of those directly around it, because texture
+/// filtering blends neighbors.
 Cell ClassifyCell(const Image& image, int column, int row) {
   const int left = std::max(0, column * CellSizeTexels - 1);
   const int right = std::min(image.width, (column + 1) * CellSizeTexels + 1);

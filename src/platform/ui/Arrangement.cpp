@@ -176,6 +176,16 @@ std::vector<Items> WrapIntoRows(const Box& box, Items items, float availableWidt
   return rows;
 }
 
+/// Returns the total height of rows that are one below the other. Each is as high as its highest element.
+float MeasureRowsHeight(const Box& box, std::vector<Items> rows) {
+  float height = TotalSpacing(box, rows.size());
+  for (Items& row : rows) {
+    SetHeights(row, {});
+    height += LargestHeight(row);
+  }
+  return height;
+}
+
 // --- Functions that position the children
 
 /// Aligns an element within an area and arranges its children.
@@ -213,16 +223,6 @@ void PlaceFlow(const Box& box, std::vector<Items> rows, const Rect& area) {
     PlaceRow(box, row, {area.x, top - height, area.width, height});
     top -= height + box.spacing;
   }
-}
-
-/// Returns the total height of rows that are one below the other. Each is as high as its highest element.
-float MeasureRowsHeight(const Box& box, std::vector<Items> rows) {
-  float height = TotalSpacing(box, rows.size());
-  for (Items& row : rows) {
-    SetHeights(row, {});
-    height += LargestHeight(row);
-  }
-  return height;
 }
 
 }  // namespace

@@ -57,7 +57,7 @@ struct Attribute {
   Alignment AsVerticalAlignment() const;
   TexturePtr AsTexture() const;
 
-  /// Parses the attribute as an enum. `options`: the possible texts with their enum values.
+  /// Converts one of several texts. `options`: the possible texts with their values.
   template <class T>
   T OneOf(std::initializer_list<std::pair<std::string_view, T>> options) const {
     std::string optionNames;

@@ -196,9 +196,8 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
   // Draw all halos first. Otherwise, the halo of each glyph would cover part of the previous glyph.
   if (halo.a > 0) {
     DrawGlyphs(textToDraw, /*asHalos=*/true);
-    // Use separate draw calls for halos and glyphs. `FramePainter` redraws everything between the first and
-    // the last change in a draw call. With both in one, a text that appears letter by letter would be redrawn
-    // almost completely for each letter.
+    // Use separate draw calls for halos and glyphs. In a shared one, each letter that appears would add a
+    // halo and a glyph, and `FramePainter` would redraw everything in between: all visible letters.
     SendBatchToPainter();
     painter.Submit();
   }

@@ -294,8 +294,8 @@ void InputField::Paint(ElementPainter& painter) const {
   painter.PopClip();
 }
 
-// Draws the text with the selection and the caret, or the hint if there is no text. Also updates the scroll
-// offset: a text that is wider than the field is scrolled, so that the caret is visible.
+// Draws the text, or the hint if there is no text, with the selection and the caret. Also updates the scroll
+// offset, so that the caret is visible in a text that is wider than the field.
 void InputField::PaintText(ElementPainter& painter, const Rect& content, bool hasFocus) const {
   const DisplayedText displayed = GetDisplayedText();
   const TextLayout& textLayout = LayOut(displayed.text);

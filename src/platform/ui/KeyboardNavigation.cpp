@@ -147,8 +147,7 @@ struct Candidate {
   Rect area;
 };
 
-/// Returns the control that an arrow key selects: the closest one in the direction of the key. Returns null
-/// if there is none.
+/// Returns the closest candidate in the direction of an arrow key, or null if there is none.
 Element* FindBestCandidate(const std::vector<Candidate>& candidates, const Rect& from, Vec2 direction) {
   Element* best = nullptr;
   float lowestCost = INFINITY;
@@ -266,8 +265,6 @@ Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
   return FindFirst(scope.controls, [&](const Element* control) { return canvas.HasFocus(*control); });
 }
 
-// If the keyboard can't reach the selected control any more, selects one in the dialog that covers the
-// screen. Without a dialog, selects nothing.
 void KeyboardNavigation::UpdateSelection() {
   if (!isActive) return;
   const Scope scope = FindCurrentScope();

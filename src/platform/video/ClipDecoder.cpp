@@ -21,7 +21,8 @@ constexpr std::size_t MaxDecodedFrames = 3;
 constexpr double MaxTimestampOffset = 0.02;
 
 /// Returns the time that the encoder has added to all timestamps of the video, in seconds. If the first frame
-/// comes even later, the delay is part of the clip itself, whose audio then starts before the video.
+/// comes at `MaxTimestampOffset` or later, the delay is part of the clip itself, whose audio then starts
+/// before the video.
 double FindTimestampOffset(double firstTimestamp) {
   return firstTimestamp < MaxTimestampOffset ? firstTimestamp : 0;
 }

@@ -24,9 +24,8 @@ std::string LoadFunctions() {
     libraries[name] = dlopen(FileName(name, version).c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!libraries[name]) return dlerror();
   }
-  // `PLOTVANE_VIDEO_LIBRARIES` applies this macro to each function that the application uses. It stores the
-  // address of the function in a pointer with the same name.
   bool isComplete = true;
+  // Applied to each function that the application uses. Stores its address in the pointer with the same name.
 #define PLOTVANE_FIND(library, function)                                                  \
   function = reinterpret_cast<decltype(function)>(dlsym(libraries[#library], #function)); \
   isComplete = isComplete && function;

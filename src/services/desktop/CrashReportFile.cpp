@@ -60,7 +60,7 @@ void HandleCrash(int signal) {
 }  // namespace
 
 /// Installs a signal handler that writes a report when the program crashes. The handler has its own stack, so
-/// that it also works after a stack overflow.
+/// that it also works after a stack overflow in the main thread.
 CrashReportFile::CrashReportFile(std::filesystem::path file) {
   reportPath = file.native();
   // Call `backtrace` once now: its first call loads a library, which isn't safe in a signal handler.

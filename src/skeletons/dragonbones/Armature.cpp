@@ -126,8 +126,8 @@ void Armature::SeekAnimation(const Animation& newAnimation, float progress) {
   hasChanged = true;
 }
 
-// Advances the animation and those of nested armatures. The animation stops at its end after the specified
-// number of repetitions.
+// Advances the animation and those of nested armatures. The animation stops at its end after it has played
+// `playCount` times.
 void Armature::Advance(float seconds) {
   if (seconds <= 0) return;
   for (const auto& nested : nestedArmatures) nested->armature.Advance(seconds);

@@ -68,8 +68,6 @@ class Armature {
   using SlotAttachments = std::vector<const Attachment*>;
 
   void Start(const Animation& newAnimation, int newPlayCount);
-  /// Selects the display with which each slot starts the current animation. Slots whose display was set by
-  /// `SetDisplay` keep it.
   void ResetSlotDisplays();
 
   /// Returns the attachment of the slot's selected display, which the slot shows unless the animation

@@ -39,8 +39,8 @@ AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int slotBone) c
 
   const auto retargeted = std::make_shared<Attachment>(attachment);
   retargeted->shape = shape;
-  // Animations find the mesh that they deform by this id. It is only unique within a file, so animations of
-  // the new skeleton would deform the wrong mesh.
+  // Remove the id by which animations find the mesh that they deform. It is only unique within a file, so
+  // animations of the new skeleton could otherwise deform the wrong mesh.
   retargeted->deformId = -1;
   return retargeted;
 }

@@ -243,7 +243,7 @@ class AnimationReader {
     Timelines,
   };
 
-  /// Reads the timelines that deform meshes. The file groups them by skin, slot and mesh.
+  /// Reads the timelines that deform attachments. The file groups them by skin, slot and attachment.
   void ReadDeforms(const Json& skins, DeformFormat format) {
     for (const auto& [skinName, slots] : skins.items()) {
       const int skin = FindIndex(builder.skins, skinName);

@@ -122,7 +122,7 @@ struct ParsedConstraint {
   Constraint constraint;
 };
 
-/// Reads all constraints of one kind, such as "ik". `readKind` reads the members that only this kind has.
+/// Reads all constraints of one kind, such as "ik". `readKind` reads the members that depend on the kind.
 void ReadConstraintsOfKind(const Json& file, const std::string& kind,
                            Constraint (*readKind)(const Json&, const SpineModelBuilder&),
                            const SpineModelBuilder& builder, std::vector<ParsedConstraint>& constraints) {

@@ -88,7 +88,6 @@ void ModalUI::CloseAll() {
   }
 }
 
-// Handles the back key. Returns whether the topmost dialog has closed.
 bool ModalUI::TryCloseTopmost() {
   if (!HasOpen()) return false;
   const OpenDialogPtr topmost = openDialogs.back();

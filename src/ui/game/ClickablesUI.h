@@ -9,8 +9,8 @@
 
 namespace Plotvane {
 
-/// Invisible UI elements over the scene's clickable objects. The scene draws the objects and handles taps on
-/// them; these elements add keyboard selection and an input delay.
+/// UI elements over the scene's clickable objects. The scene draws the objects and handles taps on them;
+/// these elements add keyboard selection, an input delay and a highlight under the mouse.
 class ClickablesUI {
  public:
   struct Clickable {

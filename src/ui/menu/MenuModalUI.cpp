@@ -102,8 +102,8 @@ void ShowPicture(Ui::Element& view, const TexturePtr& picture) {
 
 }  // namespace
 
-// Creates the dialogs of the menus: loads their layout and adds it above the other children of `parent`.
-// Returns null and sets `error` if the layout can't be read.
+// Creates the dialogs: loads their layout and adds it above the other children of `parent`. Returns null and
+// sets `error` if the layout can't be read.
 std::unique_ptr<MenuModalUI> MenuModalUI::Create(Ui::Canvas& canvas, Ui::Element& parent,
                                                  LocalizedText& texts, Scheduler& scheduler,
                                                  std::string& error) {
@@ -224,7 +224,6 @@ Task<int> MenuModalUI::ShowReview() {
   co_return isConfirmed ? *rating : 0;
 }
 
-// Shows an ad. Returns true if the player chooses to open its link.
 Task<bool> MenuModalUI::ShowAd(TexturePtr picture) {
   if (!picture) co_return false;
   Dialog dialog{.view = "ModalAd", .buttons = {"ok", "close"}, .backButton = "close"};

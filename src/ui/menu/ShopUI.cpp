@@ -63,8 +63,8 @@ const ShopUI::Product* ShopUI::FindHotDeal(const std::vector<Product>& products,
   return result;
 }
 
-// Shows the products on the current tab of the shop, each in its own tile. The hot deal, a highlighted
-// product, is also shown in a large tile above the others, except on the exchange tab.
+// Shows the products on the current tab of the shop, each in its own tile. The hot deal (see `FindHotDeal`)
+// is also shown in a large tile above the others, except on the exchange tab.
 void ShopUI::UpdateProducts() {
   const bool isExchange = currentTab == Tab::Exchange;
   pointsRow->SetActive(isExchange);

@@ -19,10 +19,9 @@ class IMinigameScreen {
   /// Passes the result to the game, or nothing if the request has failed. The player can then try again.
   using PostResult = std::function<void(std::optional<PlayResult>)>;
 
-  /// Callbacks to the host, the code that has opened the game. The host gets the result of each round from
-  /// the server and passes it to the game, which shows it to the player.
+  /// Callbacks to the host, the code that has opened the game.
   struct Host {
-    /// Called when the player starts a round. The host must call `postResult` once, with the result.
+    /// Called when a round starts. The host must call `postResult` once, even if the request fails.
     std::function<void(PostResult postResult)> onRequestResult;
     /// Called at the end of a round, when the player has seen the result and dismissed it.
     std::function<void()> onResult;
