@@ -1,6 +1,8 @@
-// Draws an image whose texture scrolls endlessly. "_Perspective" makes it look like a plane that leans backwards:
-// the apparent length of the lower, left, upper and right edge. 1 is the full length; a more distant edge is
-// shorter.
+// Draws an image whose texture scrolls endlessly, tinted with the color of the material. Only the alpha of the
+// vertex color is used.
+//
+// "_Perspective" makes the image look like a plane that leans backwards: the apparent length of the lower, left,
+// upper and right edge. 1 is the full length; a more distant edge is shorter.
 #include "include/Common.glsl"
 #include "include/Tint.glsl"
 #include "include/Blend.glsl"
@@ -20,7 +22,8 @@ void main() {
   vec2 point = ((vUv - nearest) / max(1.0 + shortening.x + shortening.y, 0.001) + nearest) * _Scale.xy + _Offset.xy;
   // `fract` repeats the texture, as its wrap mode is "clamp". The derivatives must be those of the unwrapped
   // point: otherwise, a line would be visible where it wraps.
-  vec4 color = Tint(textureGrad(_MainTex, fract(point), dFdx(point), dFdy(point))) * vColor;
+  vec4 color = Tint(textureGrad(_MainTex, fract(point), dFdx(point), dFdy(point)));
+  color.a *= vColor.a;
   result = vec4(BlendSource(color.rgb, color.a), color.a);
 }
 #endif

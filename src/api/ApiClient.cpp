@@ -1,7 +1,6 @@
 #include "api/ApiClient.h"
 
 #include <algorithm>
-#include <memory>
 
 #include "base/Log.h"
 #include "base/Utf.h"
@@ -16,10 +15,13 @@ namespace {
 constexpr int AppTypeNumber = 1;
 constexpr const char* OsType = "2";
 
-/// Logs an error if the value is missing. The header is empty then.
-HttpHeader CreateRequiredHeader(const std::string& name, const OptionalText& value) {
-  if (!value) Log::Error("Header " + name + " is required, but has no value");
-  return {name, value.value_or("")};
+// The server identifies these commands only by their numbers.
+using StartChapterCommand = Command050008;
+using RestartChapterCommand = Command050009;
+using NicknameListCommand = Command050014;
+
+void LogErrorIfMissing(const std::string& headerName, const OptionalText& value) {
+  if (!value) Log::Error("Header " + headerName + " is required, but has no value");
 }
 
 /// Waits for the response. Fails with the message `error` if the response is incomplete.
@@ -33,19 +35,22 @@ Task<Result<Response>> RequireComplete(Task<Result<Response>> request, bool (*is
   co_return response;
 }
 
-/// Returns nothing and sets `error` if the response is invalid.
+tl::unexpected<Failure> InvalidResponse(const std::string& error) {
+  return tl::unexpected<Failure>(
+      {.message = "Error: unable to decode server response: " + error, .mayHaveBeenProcessed = true});
+}
+
 template <class Response>
-std::optional<Response> DecodeResponse(ByteView body, RetryPolicy retryPolicy, std::string& error) {
+Result<Response> DecodeResponse(ByteView body, RetryPolicy retryPolicy) {
+  std::string error;
   std::optional<Response> response = Decode<Response>(body, error);
+  if (!response) return InvalidResponse(error);
   if constexpr (requires { response->userStatus; }) {
     // Requests with this policy can change the balance, so their responses must contain the new balance.
     const bool canChangeBalance = retryPolicy == RetryPolicy::OnlyIfUnsent;
-    if (response && canChangeBalance && !response->userStatus) {
-      error = "the user's status is missing";
-      return std::nullopt;
-    }
+    if (canChangeBalance && !response->userStatus) return InvalidResponse("the user's status is missing");
   }
-  return response;
+  return std::move(*response);
 }
 
 }  // namespace
@@ -65,11 +70,8 @@ ApiClient::~ApiClient() {
 template <class Response, class Request>
 ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> headers, Request request,
                                                   RetryPolicy retryPolicy) {
-  Call call{.headers = std::move(headers), .retryPolicy = retryPolicy};
-  if constexpr (requires { request.analyticsCommand; })
-    request.analyticsCommand = CreateAnalyticsCommand(call);
-  call.request = Encode(request);
-  return SendAndDecode<Response>(std::move(call));
+  return SendAndDecode<Response>(
+      {.headers = std::move(headers), .request = Encode(request), .retryPolicy = retryPolicy});
 }
 
 template <class Response, class Request>
@@ -77,45 +79,34 @@ ApiClient::Reply<Response> ApiClient::SendRequest(Request request, RetryPolicy r
   return SendRequest<Response>(/*headers=*/{}, std::move(request), retryPolicy);
 }
 
-/// Returns a command that sends the queued analytics records, and locks the queue until `call` has finished.
-/// Returns nothing if the queue is empty or locked by another request.
-std::optional<AnalyticsCommand> ApiClient::CreateAnalyticsCommand(Call& call) {
-  const bool isInFlight = !analyticsInFlight.expired();
-  if (!analyticsSink || isInFlight || !analyticsSink->HasPendingAnalytics()) return {};
-  // Only the lifetime of this object matters: `analyticsInFlight` expires with it.
-  call.analyticsLock = std::make_shared<char>();
-  analyticsInFlight = call.analyticsLock;
-  call.headers.push_back({"X-analytics", "1"});
-  return AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
+/// Sends a request together with the queued analytics records, unless another request is already sending
+/// them.
+template <class Response, class Request>
+ApiClient::Reply<Response> ApiClient::SendRequestWithAnalytics(std::vector<HttpHeader> headers,
+                                                               Request request) {
+  const bool hasAnalytics = analyticsSink && analyticsSink->HasPendingAnalytics();
+  const AsyncMutex::Guard analyticsLock = hasAnalytics ? analyticsMutex.TryLock() : nullptr;
+  if (!analyticsLock) co_return co_await SendRequest<Response>(std::move(headers), std::move(request));
+
+  headers.push_back({"X-analytics", "1"});
+  request.analyticsCommand = AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
+  Result<Response> response = co_await SendRequest<Response>(std::move(headers), std::move(request));
+  // Only some responses contain the ids of the records that the server has stored. Without them, the records
+  // stay in the queue and are sent again.
+  if constexpr (requires { response->analyticsAnswers; }) {
+    if (response) analyticsSink->Remove(NonNullElements(response->analyticsAnswers));
+  }
+  co_return response;
 }
 
-/// Sends an encoded request and decodes the response. If the request contains analytics records, it locks
-/// their queue until the response has been processed.
+/// Sends an encoded request and decodes the response.
 template <class Response>
 ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
-  ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
-  if (outcome.status != ApiStatus::Ok) {
-    call.analyticsLock.reset();  // The next request may be sent before `call` is destroyed.
-    co_return tl::unexpected(HandleFailure(outcome, call));
-  }
-
-  std::string error;
-  std::optional<Response> response = DecodeResponse<Response>(outcome.response.body, call.retryPolicy, error);
-  if (response) RemoveAcknowledgedAnalytics(call, *response);
-  call.analyticsLock.reset();  // The next request may be sent before `call` is destroyed.
-  if (!response) co_return tl::unexpected(HandleInvalidResponse(std::move(outcome), call, error));
-  DisableAnalyticsIfRejected(outcome.response);
-  co_return std::move(*response);
-}
-
-/// Removes analytics records from the queue if the response confirms that the server has stored them.
-template <class Response>
-void ApiClient::RemoveAcknowledgedAnalytics(const Call& call, const Response& response) const {
-  // `analyticsAnswers` contains the ids of the stored records.
-  if constexpr (requires { response.analyticsAnswers; }) {
-    const bool containedAnalytics = call.analyticsLock != nullptr;
-    if (containedAnalytics) analyticsSink->Remove(NonNullElements(response.analyticsAnswers));
-  }
+  const ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
+  if (outcome.status != ApiStatus::Ok) co_return tl::unexpected(HandleFailure(outcome, call));
+  Result<Response> response = DecodeResponse<Response>(outcome.response.body, call.retryPolicy);
+  if (response) DisableAnalyticsIfRejected(outcome.response);
+  co_return response;
 }
 
 /// Stops sending analytics if the server no longer accepts them.
@@ -133,14 +124,6 @@ Task<ApiTransport::Outcome> ApiClient::SendWithValidToken(const Call& call) {
   // The server hasn't processed the request, so even a payment can be sent again. `transport` first requests
   // a new token.
   co_return co_await transport.SendRequest(call.headers, call.request, call.retryPolicy);
-}
-
-Failure ApiClient::HandleInvalidResponse(ApiTransport::Outcome outcome, const Call& call,
-                                         const std::string& error) {
-  outcome.status = ApiStatus::BadResponse;
-  outcome.message = "Error: unable to decode server response: " + error;
-  outcome.mayHaveBeenProcessed = true;
-  return HandleFailure(outcome, call);
 }
 
 /// Handles a failed request. Informs the player if the server is under maintenance or requires a newer
@@ -189,12 +172,14 @@ Task<> ApiClient::SendErrorReportAndIgnoreResult(std::string failedRequest, std:
 ApiClient::Reply<LoginResponse> ApiClient::Login(OptionalText accountId, std::string packageName,
                                                  OptionalText referrer, std::string constantsVersion,
                                                  OptionalText deviceName, OptionalText countryCode) {
-  auto response = SendRequest<LoginResponse>(
+  LogErrorIfMissing("X-countryCode", countryCode);
+  LogErrorIfMissing("X-deviceName", deviceName);
+  auto response = SendRequestWithAnalytics<LoginResponse>(
       {{"X-versionCheck", "1"},
        {"X-appVersion", appVersion},
        {"X-osType", OsType},
-       CreateRequiredHeader("X-countryCode", countryCode),
-       CreateRequiredHeader("X-deviceName", deviceName),
+       {"X-countryCode", countryCode.value_or("")},
+       {"X-deviceName", deviceName.value_or("")},
        {"X-referrer", referrer.value_or("")},
        {"X-appType", std::to_string(AppTypeNumber)},
        {"X-packagename", packageName}},
@@ -209,28 +194,19 @@ ApiClient::Reply<LoginResponse> ApiClient::Login(OptionalText accountId, std::st
 }
 
 ApiClient::Reply<UserStatusResponse> ApiClient::GetUserStatus() {
-  return SendRequest<UserStatusResponse>(UserStatusRequest{});
+  return SendRequestWithAnalytics<UserStatusResponse>(/*headers=*/{}, UserStatusRequest{});
 }
 
-namespace {
-
-Command050014 CreateNicknamesCommand(const std::string& dramaId) {
-  return {.drama_id = dramaId};
-}
-
-}  // namespace
-
-/// Loads the player's saves, purchases and nicknames in a story, and tells the server which chapter the
-/// player starts.
+/// Tells the server which chapter the player starts, and loads the player's saves, purchases and nicknames in
+/// the story.
 ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int dramaId, int episodeId,
                                                                        int chapterId, int saveSlot,
                                                                        RetryPolicy retryPolicy) {
   const std::string drama = std::to_string(dramaId);
-  // The server identifies commands by numbers: 050008 starts a chapter, 050014 lists the nicknames.
-  const Command050008 startChapter{.drama_id = drama,
-                                   .episode_id = std::to_string(episodeId),
-                                   .chapter_id = std::to_string(chapterId),
-                                   .save_slot = std::to_string(saveSlot)};
+  const StartChapterCommand startChapter{.drama_id = drama,
+                                         .episode_id = std::to_string(episodeId),
+                                         .chapter_id = std::to_string(chapterId),
+                                         .save_slot = std::to_string(saveSlot)};
   return SendRequest<LoadGameProgressResponse>(
       {{"X-appVersion", appVersion}, {"X-osType", OsType}, {"X-referrer", ""}, {"X-versionCheck", "1"}},
       LoadGameProgressRequest{
@@ -238,7 +214,7 @@ ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int drama
           // Episode 0 requests the products of all episodes.
           .localProductsCommand = LocalProductsCommand{.drama_id = drama, .episode_id = "0"},
           .progressListCommand = ProgressListCommand{drama},
-          .command050014 = CreateNicknamesCommand(drama)},
+          .command050014 = NicknameListCommand{drama}},
       retryPolicy);
 }
 
@@ -286,12 +262,12 @@ ApiClient::Reply<EndChapterResponse> ApiClient::EndChapter(ProgressPosition posi
 ApiClient::Reply<RestartChapterResponse> ApiClient::RestartChapter(int dramaId, int episodeId, int chapterId,
                                                                    int saveSlot) {
   const std::string drama = std::to_string(dramaId);
-  // The server identifies commands by numbers: 050009 restarts a chapter, 050014 lists the nicknames.
   return SendRequest<RestartChapterResponse>(
-      Request050009{.command050009 = Command050009{drama, std::to_string(episodeId),
-                                                   std::to_string(chapterId), std::to_string(saveSlot)},
-                    .progressListCommand = ProgressListCommand{drama},
-                    .command050014 = CreateNicknamesCommand(drama)},
+      Request050009{
+          .command050009 = RestartChapterCommand{drama, std::to_string(episodeId), std::to_string(chapterId),
+                                                 std::to_string(saveSlot)},
+          .progressListCommand = ProgressListCommand{drama},
+          .command050014 = NicknameListCommand{drama}},
       RetryPolicy::OnlyIfUnsent);
 }
 
@@ -306,7 +282,7 @@ ApiClient::Reply<JumpToChapterResponse> ApiClient::JumpToChapter(int dramaId, in
           .jumpToChapterCommand =
               JumpToChapterCommand{drama, episode, std::to_string(chapterId), std::to_string(saveSlot)},
           .episodeProgressListCommand = EpisodeProgressListCommand{drama, episode},
-          .command050014 = CreateNicknamesCommand(drama)});
+          .command050014 = NicknameListCommand{drama}});
 }
 
 ApiClient::Reply<ResetGameProgressResponse> ApiClient::ResetGameProgress(int dramaId, int episodeId,
@@ -408,10 +384,10 @@ ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeI
   const std::string drama = std::to_string(dramaId);
   return SendRequest<Response050008>(
       {{"X-appVersion", appVersion}, {"X-osType", OsType}, {"X-versionCheck", "1"}},
-      Request050008{.command050008 = Command050008{drama, std::to_string(episodeId),
-                                                   std::to_string(chapterId), std::to_string(saveSlot)},
+      Request050008{.command050008 = StartChapterCommand{drama, std::to_string(episodeId),
+                                                         std::to_string(chapterId), std::to_string(saveSlot)},
                     .progressListCommand = ProgressListCommand{drama},
-                    .command050014 = CreateNicknamesCommand(drama)},
+                    .command050014 = NicknameListCommand{drama}},
       retryPolicy);
 }
 

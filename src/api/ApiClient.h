@@ -1,10 +1,10 @@
 #pragma once
 
 #include <functional>
-#include <memory>
 
 #include "api/ApiTransport.h"
 #include "base/Result.h"
+#include "platform/tasks/AsyncMutex.h"
 #include "records/Login.h"
 #include "records/Progress.h"
 #include "records/Reports.h"
@@ -124,9 +124,6 @@ class ApiClient {
     std::vector<HttpHeader> headers;
     Bytes request;
     RetryPolicy retryPolicy = RetryPolicy::Always;
-    /// Set if the request contains analytics. Held until the response has been processed, so that no other
-    /// request sends the same records.
-    std::shared_ptr<void> analyticsLock;
   };
   template <class Response, class Request>
   Reply<Response> SendRequest(std::vector<HttpHeader> headers, Request request,
@@ -134,14 +131,12 @@ class ApiClient {
   /// Sends a request without additional headers.
   template <class Response, class Request>
   Reply<Response> SendRequest(Request request, RetryPolicy retryPolicy = RetryPolicy::Always);
-  std::optional<Records::AnalyticsCommand> CreateAnalyticsCommand(Call& call);
+  template <class Response, class Request>
+  Reply<Response> SendRequestWithAnalytics(std::vector<HttpHeader> headers, Request request);
   template <class Response>
   Reply<Response> SendAndDecode(Call call);
-  template <class Response>
-  void RemoveAcknowledgedAnalytics(const Call& call, const Response& response) const;
   Task<ApiTransport::Outcome> SendWithValidToken(const Call& call);
   void DisableAnalyticsIfRejected(const HttpResponse& response) const;
-  Failure HandleInvalidResponse(ApiTransport::Outcome outcome, const Call& call, const std::string& error);
   Failure HandleFailure(const ApiTransport::Outcome& outcome, const Call& call);
   void NotifyMaintenance(const HttpResponse& response) const;
   void ReportError(const Bytes& request, const std::string& error);
@@ -152,9 +147,8 @@ class ApiClient {
   ApiTransport transport;
   const std::string appVersion;
   IAnalyticsSink* const analyticsSink;
-  /// The `Call::analyticsLock` of the request that contains analytics. Only one request at a time may contain
-  /// them, or the same records would be sent twice.
-  std::weak_ptr<void> analyticsInFlight;
+  /// Locked while a request sends analytics records, so that no other request sends the same ones.
+  AsyncMutex analyticsMutex;
   /// Error reports that are being sent.
   std::vector<Scheduler::Handle> reports;
 };

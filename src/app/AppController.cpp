@@ -89,9 +89,9 @@ void AppController::CreateGameService() {
   http = std::make_unique<HttpClient>(stage->scheduler, httpOptions);
   const GameService::Environment environment{
       .scheduler = stage->scheduler, .http = *http, .files = files, .types = types, .deviceClock = clock};
-  // The player's user name and password are random ids.
-  const ApiClient::Identity account{
-      .username = identity->uuid, .password = identity->guid, .appVersion = DeviceInfo::GetVersionName()};
+  const ApiClient::Identity account{.username = identity->credentials.userName,
+                                    .password = identity->credentials.password,
+                                    .appVersion = DeviceInfo::GetVersionName()};
   const LinkSettings links = LinkSettings::Load(AssetPath("links.json"));
   service = std::make_unique<GameService>(environment, options.server, account, links, analytics.get());
   service->onLoggedIn = [this](const std::string& userId) { crashData->SetUserId(userId); };
@@ -194,7 +194,6 @@ Task<> AppController::StartSequence() {
   userSettings = LocalUserSettings::Read(files, "cfg.dat");
   co_await StoreCredentials();
   const GameService::LoginResult login = co_await LogInAndLoadStory();
-  story = login.drama;
   LoadLocalSave(login.status.userId);
   // Send the requests of `SetupResourcesProvider` and `ResumeOrSelectEpisode` now, to save time.
   service->PrefetchFileListAndSave(FindEpisodeToResume());
@@ -211,7 +210,10 @@ Task<GameService::LoginResult> AppController::LogInAndLoadStory() {
   while (true) {
     co_await SelectLanguage();
     const GameService::LoginResult login = co_await Login();
-    if (login.drama) co_return login;
+    if (login.drama) {
+      story = login.drama;
+      co_return login;
+    }
     co_await ShowError("game.noStory");
     userSettings.language.reset();
   }

@@ -97,7 +97,7 @@ Task<> AppController::ResumeOrSelectEpisode() {
     co_return;
   }
   isReloadingStory = false;
-  loading->ShowScreen(false);
+  loading->HideScreen();
   menu->ShowSeasonSelection(/*closable=*/false);
 }
 

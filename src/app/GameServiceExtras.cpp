@@ -123,45 +123,47 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
 
 // --- Rewards in points
 
+template <class Response>
+Task<Result<GameService::Reward<Response>>> GameService::RequestReward(
+    Task<Result<Response>> (ApiClient::*sendRequest)(), int maxAttempts) {
+  Reward<Response> reward;
+  const Payments::Request request = [this, sendRequest, &reward] {
+    return SendAndUpdateAccount((api.*sendRequest)(), reward.response);
+  };
+  const Result<int> points = co_await payments.RequestRewardPoints(request, maxAttempts);
+  if (!points) co_return tl::unexpected(points.error());
+  reward.points = *points;
+  reward.newStatus = status;
+  co_return reward;
+}
+
 // Requests the reward for watching a video ad.
 Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
-  std::optional<Records::VideoBonusResponse> response;
-  const Payments::RewardRequest request = [this, &response] {
-    return SendAndUpdateAccount(api.RequestVideoBonus(), response);
-  };
-  const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAdRewardAttempts);
-  if (!points) co_return tl::unexpected(points.error());
-  // `RequestRewardPoints` compares the balances before and after the request, so the points are known even if
-  // the response was lost.
-  co_return VideoBonus{.granted = response ? response->hasBonus : *points > 0, .status = status};
+  const auto reward = co_await RequestReward(&ApiClient::RequestVideoBonus, MaxAdRewardAttempts);
+  if (!reward) co_return tl::unexpected(reward.error());
+  const bool isGranted = reward->response ? reward->response->hasBonus : reward->points > 0;
+  co_return VideoBonus{.granted = isGranted, .status = reward->newStatus};
 }
 
 // Plays a round of the mini-game. The server decides what the player wins.
 Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
-  std::optional<Records::MinigameStartResponse> response;
-  const Payments::RewardRequest request = [this, &response] {
-    return SendAndUpdateAccount(api.RequestMinigameStart(), response);
-  };
   constexpr int MaxAttempts = 1;
-  const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAttempts);
-  if (!points) co_return tl::unexpected(points.error());
-
-  // `RequestRewardPoints` compares the balances before and after the request, so the points are known even if
-  // the response was lost.
-  if (!response) co_return MinigameRound{{.point = *points, .isAvailable = true}, status};
-  const auto result = response->minigameResult.value_or(Records::MinigameResult());
-  const auto symbol = ChoosePrizeSymbol(result.prize, random);
-  co_return MinigameRound{ConvertMinigameResult(result, symbol), status};
+  const auto reward = co_await RequestReward(&ApiClient::RequestMinigameStart, MaxAttempts);
+  if (!reward) co_return tl::unexpected(reward.error());
+  if (reward->response) {
+    const auto result = reward->response->minigameResult.value_or(Records::MinigameResult());
+    const auto symbol = ChoosePrizeSymbol(result.prize, random);
+    co_return MinigameRound{ConvertMinigameResult(result, symbol), reward->newStatus};
+  }
+  // The response was lost, but the balance shows how many points the player has won.
+  co_return MinigameRound{{.point = reward->points, .isAvailable = true}, reward->newStatus};
 }
 
 // Requests the additional points for watching a video ad after a round of the mini-game.
 Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {
-  const Payments::RewardRequest request = [this] {
-    return SendAndUpdateAccount(api.RequestMinigameAdBonus());
-  };
-  const Result<int> points = co_await payments.RequestRewardPoints(request, MaxAdRewardAttempts);
-  if (!points) co_return tl::unexpected(points.error());
-  co_return status;  // `payments` has updated it.
+  const auto reward = co_await RequestReward(&ApiClient::RequestMinigameAdBonus, MaxAdRewardAttempts);
+  if (!reward) co_return tl::unexpected(reward.error());
+  co_return reward->newStatus;
 }
 
 }  // namespace Plotvane

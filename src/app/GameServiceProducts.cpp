@@ -66,10 +66,11 @@ void GameService::UpdatePremiumOptions(const Records::List<Records::PurchasedLoc
   }
 }
 
-const GameService::LocalProductEntry* GameService::FindPremiumOption(const std::string& productId) const {
-  if (!localProducts) return nullptr;
+std::optional<GameService::LocalProductEntry> GameService::FindPremiumOption(
+    const std::string& productId) const {
+  if (!localProducts) return {};
   const auto found = std::ranges::find(*localProducts, productId, &LocalProductEntry::id);
-  return found == localProducts->end() ? nullptr : &*found;
+  return found == localProducts->end() ? std::nullopt : std::optional(*found);
 }
 
 Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() const {
@@ -79,17 +80,23 @@ Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() c
 
 // Buys a premium option. Returns the updated premium options and the player's new balances.
 Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string productId, int count) {
-  const LocalProductEntry* const option = FindPremiumOption(productId);
+  const std::optional<LocalProductEntry> option = FindPremiumOption(productId);
   if (!option) co_return Fail("Local product not found");
+  const Payments::Request purchase = [&] {
+    return SendAndUpdateAccount(api.RequestLocalPurchase(productId, count, option->dramaId,
+                                                         option->serverEpisodeId, option->chapterId),
+                                option->serverEpisodeId);
+  };
   const Payments::Payment payment{.id = "product " + productId, .productId = productId};
-  // This only creates the task. `Pay` runs it, unless an earlier attempt has already paid.
-  Task<Result<>> purchase = SendAndUpdateAccount(
-      api.RequestLocalPurchase(productId, count, option->dramaId, option->serverEpisodeId, option->chapterId),
-      option->serverEpisodeId);
-  const Result<> paid = co_await payments.Pay(payment, std::move(purchase));
+  const Result<UserStatus> newStatus = co_await Pay(payment, purchase);
+  if (!newStatus) co_return tl::unexpected(newStatus.error());
+  co_return LocalPurchase{*GetLocalProducts(), *newStatus};
+}
+
+Task<Result<GameService::UserStatus>> GameService::Pay(Payments::Payment payment, Payments::Request request) {
+  const Result<> paid = co_await payments.Pay(std::move(payment), std::move(request));
   if (!paid) co_return tl::unexpected(paid.error());
-  // `payments` has updated the premium options and the balances.
-  co_return LocalPurchase{*GetLocalProducts(), status};
+  co_return status;
 }
 
 // --- The shop
@@ -123,26 +130,25 @@ Task<Result<>> GameService::DownloadShopProducts() {
 
 // Exchanges one currency for another, such as points for tickets. Returns the new balances.
 Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string offerId) {
-  const Records::ExchangeItem* const item = FindExchangeItem(offerId);
+  const std::optional<Records::ExchangeItem> item = FindExchangeItem(offerId);
   if (!item) co_return Fail("Product with id " + offerId + " not Found");
+  const Payments::Request exchange = [&] {
+    const int costCurrencyId = static_cast<int>(item->ex_asset_group_id);
+    return SendAndUpdateAccount(
+        api.RequestExchange(item->asset_id, item->asset_num, costCurrencyId, item->ex_asset_num));
+  };
   const Payments::Payment payment{.id = "exchange " + offerId,
                                   .currency = ConvertCurrency(item->ex_asset_group_id),
                                   .cost = item->ex_asset_num};
-  const int costCurrencyId = static_cast<int>(item->ex_asset_group_id);
-  // This only creates the task. `Pay` runs it, unless an earlier attempt has already paid.
-  Task<Result<>> exchange = SendAndUpdateAccount(
-      api.RequestExchange(item->asset_id, item->asset_num, costCurrencyId, item->ex_asset_num));
-  const Result<> paid = co_await payments.Pay(payment, std::move(exchange));
-  if (!paid) co_return tl::unexpected(paid.error());
-  co_return status;  // `payments` has updated it.
+  co_return co_await Pay(payment, exchange);
 }
 
-// Returns null if there is no such offer. An offer's id is its index in the list.
-const Records::ExchangeItem* GameService::FindExchangeItem(const std::string& offerId) const {
-  if (!exchangeItems) return nullptr;
+// An offer's id is its index in the list.
+std::optional<Records::ExchangeItem> GameService::FindExchangeItem(const std::string& offerId) const {
+  if (!exchangeItems) return {};
   const int index = ToInt(offerId).value_or(-1);
   const bool isValid = index >= 0 && index < std::ssize(*exchangeItems);
-  return isValid ? &(*exchangeItems)[index] : nullptr;
+  return isValid ? std::optional((*exchangeItems)[index]) : std::nullopt;
 }
 
 Task<Result<>> GameService::ResolvePendingPayment() {
@@ -152,7 +158,7 @@ Task<Result<>> GameService::ResolvePendingPayment() {
 // --- Payments::Account
 
 int GameService::PurchaseCount(const std::string& productId) const {
-  const LocalProductEntry* const option = FindPremiumOption(productId);
+  const std::optional<LocalProductEntry> option = FindPremiumOption(productId);
   return option ? option->count : 0;
 }
 

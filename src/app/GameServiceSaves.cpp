@@ -54,24 +54,21 @@ std::optional<SaveData> GameService::ReadSaveInCurrentFormat(const Records::Prog
   return save;
 }
 
-// Returns the chapter in which a save continues. The server stores the chapter's ID as well as its number. If
-// an update of the story has added or removed chapters, the two can mean different chapters.
+// Returns the chapter in which a save continues. The server stores the chapter's ID and its number in the
+// episode. If the story was updated, they can lead to different chapters.
 std::optional<StoryPackage::ChapterPosition> GameService::FindSavedChapter(
     const SaveData& save, const Records::ProgressRecord& record) const {
   const auto chapterById = story.FindChapter(save.chapterId);
-  const auto chapterByNumber = story.FindRecordedChapter(record);
-  if (!chapterById && !chapterByNumber) {
-    // The episode has fewer chapters now. Use its last one: the player shouldn't have to start over.
-    return story.FindFinalChapterOfEpisode(record);
-  }
-  if (!chapterByNumber) return chapterById;
-  if (!chapterById) return chapterByNumber;
-
-  // Trust the ID only if this is the last save that this device uploaded or downloaded. Another device may
-  // have uploaded it from a version of the story in which the ID belonged to another chapter: use the number
-  // then.
+  // A save that this device hasn't synced yet may come from a version of the story in which the ID belonged
+  // to another chapter.
   const bool isIdReliable = saveVersions.IsLastSyncedSave(record);
-  return isIdReliable ? chapterById : chapterByNumber;
+  if (chapterById && isIdReliable) return chapterById;
+
+  // The number leads at least to about the same point in the episode.
+  if (const auto chapterByNumber = story.FindRecordedChapter(record)) return chapterByNumber;
+  if (chapterById) return chapterById;
+  // The episode has fewer chapters now. Use its last one: the player shouldn't have to start over.
+  return story.FindFinalChapterOfEpisode(record);
 }
 
 // Returns the ID of the command at which a save of an older version continues. These saves contain the

@@ -103,6 +103,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
 
   Task<> ProcessEndChapter();
   Task<std::optional<GameService::ChapterEnd>> SendChapterEnd();
+  Task<> ShowChapterBonus(GameService::ChapterEnd end);
   void ShowChapterEndMenu();
   void ShowEpisodeEndMenu(bool isLastEpisode);
   void OpenAppList(const char* analyticsLinkName);
@@ -111,8 +112,6 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   Task<> RestartChapter(std::string confirmationTextKey);
   Task<> RestartEpisode();
   int TicketsForChapterRestart() const;
-  /// Returns whether the player has enough tickets. If not, offers to open the shop.
-  bool CheckRequiredTickets(int ticketPrice);
   Task<bool> EnsureReadyForPayment();
   Task<> FetchNewSaveAndPlay(Task<Result<GameService::NewSave>> newSaveRequest);
 

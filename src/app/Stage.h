@@ -71,10 +71,11 @@ class Stage {
   // Functions that `Step` calls
 
   void StepEngine(float seconds, const Input& input, const Ui::InputResult& uiResult);
+  bool ShouldSimulateTap(const Input& input, const Ui::InputResult& uiResult) const;
+  FrameInput MakeStoryInput(float seconds, const Input& input, const Ui::InputResult& uiResult) const;
+  void AddTapOnActivatedObject(FrameInput& storyInput);
   /// Passes the scene's clickable objects to the UI, which makes them selectable by keyboard.
   void UpdateClickables();
-  /// If the player has activated a clickable object by keyboard, returns a position at which a tap hits it.
-  std::optional<Vec2> FindPositionOfActivatedObject();
   void AdvanceMemoryTrimTimer(float secondsSinceLastFrame);
   /// Advances the mixer by one frame, unless an audio device drives it.
   void MixIfNoAudioDevice(float seconds);

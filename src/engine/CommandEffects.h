@@ -30,7 +30,7 @@ class CommandEffects {
     UnlessSkipped,
     /// The effect doesn't run while a jump fast-forwards through earlier segments. It does run in the segment
     /// of the jump's target.
-    DuringPlayback,
+    NotInFastForward,
     /// Like `UnlessSkipped`, but only once per prepared state, even if its timeline is replayed.
     OncePerState,
   };
@@ -60,7 +60,7 @@ class CommandEffects {
   void RegisterBlockingCommand(Effect effect) {
     RegisterHandler<CommandType>(
         [=](CommandTimeline& timeline, const std::shared_ptr<CommandType>& command, IResources& resources) {
-          AddEvent(timeline, command, resources, RunPolicy::DuringPlayback, effect);
+          AddEvent(timeline, command, resources, RunPolicy::NotInFastForward, effect);
           timeline.AddSegment();
         });
   }
@@ -115,7 +115,7 @@ class CommandEffects {
       case RunPolicy::UnlessSkipped:
       case RunPolicy::OncePerState:
         return !timeline.IsSkippingSegment();
-      case RunPolicy::DuringPlayback:
+      case RunPolicy::NotInFastForward:
         return !timeline.IsFastForwarding();
       case RunPolicy::Always:
         break;

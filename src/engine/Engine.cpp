@@ -1,7 +1,7 @@
 #include "engine/Engine.h"
 
 #include <algorithm>
-#include <typeindex>
+#include <typeinfo>
 #include <utility>
 
 #include "engine/CommandTimeline.h"
@@ -27,9 +27,14 @@ std::string ValueOf(std::string_view name, const Engine::Variables& variables) {
   return variable == variables.end() ? "" : variable->second;
 }
 
-/// Returns the concrete type of a module.
-std::type_index TypeOf(const Engine::Module& module) {
-  return typeid(module);
+/// Returns `modules.end()` if there is none.
+Engine::Modules::const_iterator FindModuleOfSameType(const Engine::Modules& modules,
+                                                     const Engine::Module& module) {
+  const auto hasSameType = [&](const std::shared_ptr<Engine::Module>& candidate) {
+    const Engine::Module& registered = *candidate;
+    return typeid(registered) == typeid(module);
+  };
+  return std::ranges::find_if(modules, hasSameType);
 }
 
 }  // namespace
@@ -50,19 +55,18 @@ void Engine::ForEachModule(Function&& function) {
 }
 
 // Adds a module, which implements a group of story commands. If a module of the same type is already
-// registered, the new one is ignored or, with `replaceExisting`, replaces it. While `PauseEngine` stops the
-// engine, this function does nothing.
+// registered, the new one is ignored or, with `replaceExisting`, replaces it. A negative `order` inserts the
+// module before all others instead of after them.
 void Engine::RegisterModule(std::shared_ptr<Module> module, bool replaceExisting, int order) {
+  // A module that is added while the engine is stopped would miss the call of `SetActive(false)`.
   if (!active) return;
-  const auto hasSameType = [type = TypeOf(*module)](const std::shared_ptr<Module>& registered) {
-    return TypeOf(*registered) == type;
-  };
-  const bool isTypeRegistered = std::ranges::any_of(modules, hasSameType);
-  if (isTypeRegistered && !replaceExisting) return;
-  std::erase_if(modules, hasSameType);
-
-  // Only the sign of `order` matters: if it is negative, the module comes first.
-  modules.insert(order < 0 ? modules.begin() : modules.end(), std::move(module));
+  const auto existing = FindModuleOfSameType(modules, *module);
+  if (existing != modules.end()) {
+    if (!replaceExisting) return;
+    modules.erase(existing);
+  }
+  const bool comesFirst = order < 0;
+  modules.insert(comesFirst ? modules.begin() : modules.end(), std::move(module));
 }
 
 void Engine::UnregisterModule(const Module& module) {
@@ -159,11 +163,13 @@ void Engine::StepFrame(const FrameInput& input) {
   SwitchStateIfReady();
   RunPendingJumps();
 
-  // Stop the clock in the first frames after a jump. They can be slow, and the story would skip the beginning
-  // of the new state.
-  const bool isClockStopped = framesToSkip > 0;
-  if (isClockStopped) --framesToSkip;
-  const float seconds = isClockStopped ? 0 : currentInput.seconds;
+  float seconds = currentInput.seconds;
+  if (framesUntilClockStarts > 0) {
+    // The first frames after a jump can be slow. Stop the clock, so that the story doesn't skip the beginning
+    // of the new state.
+    --framesUntilClockStarts;
+    seconds = 0;
+  }
   if (!IsPaused()) Tick(seconds);
   // Update texts that contain variables which the timeline's events have just changed.
   NotifyVariablesListeners();

@@ -23,6 +23,7 @@ class ResourceSet : public IResources, public IResourceRequests {
   /// Loads all requested resources and then calls `onLoaded`, possibly before `Load` returns. Until
   /// `onLoaded` is called, new requests are ignored and no resource is available.
   void Load(std::function<void()> onLoaded);
+  bool IsLoading() const { return progress != nullptr; }
   /// Moves loaded resources from the previous state's set into this one: those that were requested here and,
   /// if `includeCachedResources` is true, those in the previous set's caches. Must be called after the
   /// requests and before `Load`.

@@ -200,21 +200,42 @@ TexturePtr TextureLoader::LoadSynchronously(Media& media, const std::string& pat
 /// Loads an image and stores its texture in `value`. The key determines whether the whole image is loaded, or
 /// only the area that is expected to be visible.
 void TextureLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
-  // If the image is already loaded, load it again only if its texture lacks pixels that are expected to be
-  // visible.
-  if (value) return media.textureStreamer.LoadMissingPixels(value, WrapWithAliveCheck(std::move(onLoaded)));
-
   const std::string& path = keyParts.front();
   const bool loadsOnlyVisibleArea = keyParts == StreamedTextureKey(path);
-  Options options;
-  if (loadsOnlyVisibleArea) options.visibility = media.textureStreamer.PredictedVisibility(path);
-  const auto finish = [this, path, loadsOnlyVisibleArea, onLoaded = std::move(onLoaded)](TexturePtr texture) {
-    value = std::move(texture);
-    if (loadsOnlyVisibleArea) media.textureStreamer.SetTexture(path, value);
-    if (value && prepareTexture) prepareTexture(*media.graphics, value);
+  if (value) {
+    // The image is already loaded, but perhaps only a part of it.
+    media.textureStreamer.LoadMissingPixels(value, WrapWithAliveCheck(std::move(onLoaded)));
+  } else if (loadsOnlyVisibleArea) {
+    LoadVisibleArea(path, std::move(onLoaded));
+  } else {
+    LoadWholeImage(path, std::move(onLoaded));
+  }
+}
+
+void TextureLoader::LoadWholeImage(const std::string& path, std::function<void()> onLoaded) {
+  const auto finish = [this, onLoaded = std::move(onLoaded)](TexturePtr texture) {
+    SetValue(std::move(texture));
     onLoaded();
   };
+  LoadTexture(media, path, WrapWithAliveCheck(finish), media.provider, /*options=*/{});
+}
+
+/// Loads only the area of the image that is expected to be visible. The texture streamer loads the rest if it
+/// is needed later.
+void TextureLoader::LoadVisibleArea(const std::string& path, std::function<void()> onLoaded) {
+  const auto finish = [this, path, onLoaded = std::move(onLoaded)](TexturePtr texture) {
+    media.textureStreamer.SetTexture(path, texture);
+    SetValue(std::move(texture));
+    onLoaded();
+  };
+  const Options options{.visibility = media.textureStreamer.PredictedVisibility(path)};
   LoadTexture(media, path, WrapWithAliveCheck(finish), media.provider, options);
+}
+
+/// Stores the texture of the image, which is null after an error, and prepares it for drawing.
+void TextureLoader::SetValue(TexturePtr texture) {
+  value = std::move(texture);
+  if (value && prepareTexture) prepareTexture(*media.graphics, value);
 }
 
 }  // namespace Plotvane

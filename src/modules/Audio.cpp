@@ -38,6 +38,16 @@ void PlayOnce(AudioSource& source, const PlayCommand& command, const EventContex
   if (clip && clip->LengthInSeconds() > context.secondsLate) source.PlayOnce(clip);
 }
 
+/// Requests a clip that is decoded during playback. This saves memory: loops can be long.
+void RequestStreamedClip(const std::string& name, IResourceRequests& requests, Media& media) {
+  requests.Request<AudioResource>({name}, media);
+}
+
+/// Requests a clip that is decoded in advance: sound effects and voices must start without delay.
+void RequestDecodedClip(const std::string& name, IResourceRequests& requests, Media& media) {
+  requests.Request<AudioClipLoader>({name}, media);
+}
+
 }  // namespace
 
 // Registers the effect of each audio command. `Always` and `OncePerState` define whether the effect is
@@ -84,16 +94,14 @@ void Audio::PrepareResources(const CommandList& commands, IResourceRequests& req
     const auto* play = dynamic_cast<const PlayCommand*>(command.get());
     if (!play) continue;
     if (IsLoop(*play)) {
-      // Decodes the file during playback, which saves memory: loops can be long.
-      requests.Request<AudioResource>({play->name}, media);
+      RequestStreamedClip(play->name, requests, media);
     } else {
-      // Decodes the file in advance: sound effects and voices must start without delay.
-      requests.Request<AudioClipLoader>({play->name}, media);
+      RequestDecodedClip(play->name, requests, media);
     }
   }
   // Keep the current loops loaded: they keep playing until the new state starts, and may then fade out.
-  requests.Request<AudioResource>({ambient.ClipName()}, media);
-  requests.Request<AudioResource>({music.ClipName()}, media);
+  RequestStreamedClip(ambient.ClipName(), requests, media);
+  RequestStreamedClip(music.ClipName(), requests, media);
 }
 
 void Audio::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
@@ -102,9 +110,12 @@ void Audio::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
 }
 
 void Audio::UpdateModule(CommandTimeline&, float /*seconds*/) {
+  // Stop the loops of the previous state, unless the new state has played them again by now.
+  ambient.ApplyPendingStop();
+  music.ApplyPendingStop();
   // Use the frame time instead of the story's clock: fades continue while the clock is stopped.
-  ambient.Update(engine.CurrentInput().seconds);
-  music.Update(engine.CurrentInput().seconds);
+  ambient.UpdateFade(engine.CurrentInput().seconds);
+  music.UpdateFade(engine.CurrentInput().seconds);
 }
 
 void Audio::ApplyPlaybackSettings(const PlaybackSettings& settings) {
@@ -130,7 +141,7 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
   const float halfFadeSeconds = fadeSeconds / 2;
   if (!clip) return Stop(halfFadeSeconds);
   StopFade();
-  stopsAtNextUpdate = false;
+  isStopPending = false;
   if (clip->Name() == ClipName()) {
     // Nothing has to fade out first, so the fade-in gets the whole time.
     ContinueWithClip(std::move(clip), fadeSeconds);
@@ -169,7 +180,7 @@ void Audio::FadingChannel::ContinueWithClip(AudioClip::Pointer clip, float fadeI
 }
 
 void Audio::FadingChannel::Stop(float fadeSeconds) {
-  stopsAtNextUpdate = false;
+  isStopPending = false;
   StopFade();
   if (IsInstant(fadeSeconds)) {
     RemoveClip();
@@ -182,32 +193,28 @@ void Audio::FadingChannel::OnStateStart() {
   const bool isFadingToSilence = fade == Fade::Out && !nextClip;
   if (isFadingToSilence) return;
   StopFade();
-  stopsAtNextUpdate = isPlaying;
+  isStopPending = isPlaying;
 }
 
-// Continues the current fade. Called once per frame. If a new state of the story has started and hasn't
-// played the clip again, stops it.
-void Audio::FadingChannel::Update(float seconds) {
-  if (stopsAtNextUpdate) return StopButKeepClip();
+// Stops the clip, but keeps it in the channel: if the story plays it again later, it continues at its
+// previous volume instead of fading in.
+void Audio::FadingChannel::ApplyPendingStop() {
+  if (!isStopPending) return;
+  source.Stop();
+  isPlaying = false;
+  isStopPending = false;
+}
 
-  const bool isFadedOut = fade == Fade::Out && volume <= 0;
-  const bool isFadedIn = fade == Fade::In && volume >= 1;
-  if (isFadedOut) FinishFadeOut();  // may start to fade in the next clip
-  if (isFadedIn) StopFade();
+// Changes the volume a little, so that the clip gradually fades in or out. Called once per frame.
+void Audio::FadingChannel::UpdateFade(float seconds) {
+  if (fade == Fade::Out && volume <= 0) FinishFadeOut();  // may start to fade in the next clip
+  if (fade == Fade::In && volume >= 1) StopFade();
 
   if (fade == Fade::Out) {
     SetVolume(volume - seconds / fadeDuration);
   } else if (fade == Fade::In) {
     SetVolume(volume + seconds / fadeDuration);
   }
-}
-
-// Called when a new state doesn't play the clip at its start. Stops the clip, but keeps it in the channel: if
-// the state plays it later, it continues at its previous volume instead of fading in.
-void Audio::FadingChannel::StopButKeepClip() {
-  source.Stop();
-  isPlaying = false;
-  stopsAtNextUpdate = false;
 }
 
 void Audio::FadingChannel::FinishFadeOut() {

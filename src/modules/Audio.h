@@ -39,11 +39,14 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     /// is null, the current clip only fades out.
     void Play(AudioClip::Pointer clip, float fadeSeconds);
     void Stop(float fadeSeconds);
-    /// Must be called when a state of the story starts. Stops the clip at the next `Update`, unless the state
-    /// plays it again before then. If the clip is already fading out to silence, the fade continues instead.
+    /// Must be called when a state of the story starts. The next `ApplyPendingStop` then stops the clip,
+    /// unless the state plays it again before. If the clip is already fading out to silence, the fade
+    /// continues instead.
     void OnStateStart();
+    /// Must be called once per frame, after the story's commands have run.
+    void ApplyPendingStop();
     /// Must be called once per frame with the elapsed time.
-    void Update(float seconds);
+    void UpdateFade(float seconds);
     void SetPaused(bool paused) { source.SetPaused(paused); }
     /// Returns an empty string if the channel has no clip.
     std::string ClipName() const;
@@ -54,7 +57,6 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     void ContinueWithClip(AudioClip::Pointer clip, float fadeInSeconds);
     void StartClip(AudioClip::Pointer clip);
     void RemoveClip();
-    void StopButKeepClip();
     /// Replaces the current fade. Discards the clip that was to follow it.
     void StartFade(Fade newFade, float durationSeconds);
     void StopFade() { StartFade(Fade::None, 0); }
@@ -70,9 +72,8 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     /// From 0 (silence) to 1. `source` gets the cube of this value, so that fades sound even.
     float volume = 1;
     bool isPlaying = false;
-    /// Whether the next `Update` stops the clip. Set when a state of the story starts, and reset if that
-    /// state plays or stops a clip before then.
-    bool stopsAtNextUpdate = false;
+    /// See `OnStateStart`.
+    bool isStopPending = false;
   };
 
  private:

@@ -2,17 +2,19 @@
 
 #include <algorithm>
 
+#include "base/Utf.h"
+
 namespace Plotvane {
 
 void AutoMode::SetSpeed(float normalizedSpeed) {
-  // At the slowest speed, a text stays for 50 ms per code unit, but at least 3 s. At the fastest speed, it
-  // stays for 10 ms per code unit, but at least 1 s.
+  // At the slowest speed, a text stays for 50 ms per UTF-16 code unit, but at least 3 s. At the fastest
+  // speed, it stays for 10 ms per code unit, but at least 1 s.
   minSeconds = 3 - 2 * normalizedSpeed;
   secondsPerCodeUnit = 0.05f - 0.04f * normalizedSpeed;
 }
 
-void AutoMode::StartReadingTimer(std::size_t codeUnitCount) {
-  secondsLeft = std::max(minSeconds, secondsPerCodeUnit * static_cast<float>(codeUnitCount));
+void AutoMode::StartReadingTimer(const std::string& text) {
+  secondsLeft = std::max(minSeconds, secondsPerCodeUnit * static_cast<float>(Utf16Length(text)));
 }
 
 void AutoMode::AdvanceTimer(float seconds) {

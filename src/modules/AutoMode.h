@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstddef>
+#include <string>
 
 namespace Plotvane {
 
@@ -18,8 +18,8 @@ class AutoMode {
 
   /// `normalizedSpeed`: from 0 (slow) to 1 (fast).
   void SetSpeed(float normalizedSpeed);
-  /// Starts the timer for a new text. `codeUnitCount`: its length in UTF-16 code units.
-  void StartReadingTimer(std::size_t codeUnitCount);
+  /// Starts the timer for a new text.
+  void StartReadingTimer(const std::string& text);
   /// Must be called once per frame.
   void AdvanceTimer(float seconds);
   /// Whether the text has been shown long enough.

@@ -2,28 +2,42 @@
 
 #include <utility>
 
-#include "base/Utf.h"
 #include "story/PlaybackSettings.h"
 
 namespace Plotvane {
 
 namespace UI = Commands::UI;
 
-// Registers the effects of all commands that show texts, ask the player something or end a chapter. The
-// policies, such as `UnlessSkipped`, define which effects also run while a jump fast-forwards the story.
 Content::Content(Engine& engine) : engine(engine) {
   SetListener(nullptr);  // installs a listener that does nothing
+  RegisterTexts();
+  RegisterQuestions();
+  RegisterChapterEnds();
+}
+
+// Registers the commands that show and hide texts. They have no effect in parts of the story that the player
+// skips.
+void Content::RegisterTexts() {
   using enum CommandEffects::RunPolicy;
   effects.RegisterEffect<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); });
   // Without a text, `UpdateTextBox` hides the text box.
   effects.RegisterEffect<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { hasText = false; });
-  effects.RegisterEffect<Option>(DuringPlayback, [this](const Option& option) { AddOption(option); });
+}
+
+// Registers the commands that wait for a tap or a decision of the player. While a jump fast-forwards the
+// story, they have no effect.
+void Content::RegisterQuestions() {
+  using enum CommandEffects::RunPolicy;
+  effects.RegisterEffect<Option>(NotInFastForward, [this](const Option& option) { AddOption(option); });
   effects.RegisterHandler<UI::Popup>([this](CommandTimeline& timeline, const auto& popup, IResources&) {
     AddPopupToTimeline(timeline, popup);
   });
   effects.RegisterBlockingCommand<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
   effects.RegisterBlockingCommand<UI::PopupYesNo>(
       [this](const UI::PopupYesNo& question) { ShowYesNoDialog(question); });
+}
+
+void Content::RegisterChapterEnds() {
   effects.RegisterBlockingCommand<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
     SetAutoMode(false);
     listener->OnChapterEnd(end.id);
@@ -78,9 +92,8 @@ void Content::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
 
 void Content::CloseOptionsAndDialogs() {
   if (!uiHost) return;
-  if (hasOptions) uiHost->ClearQuestions();
+  if (hasOptions) RemoveOptions();
   if (openPopups > 0) uiHost->CloseDialogs();
-  hasOptions = false;
   openPopups = 0;
 }
 
@@ -96,7 +109,7 @@ void Content::ShowText(const UI::Text& text) {
   uiHost->SetText(shownSpeaker, shownText);
   isTextBoxVisible = true;
   uiHost->SetTextBoxVisible(true);
-  autoMode.StartReadingTimer(Utf16Length(shownText));
+  autoMode.StartReadingTimer(shownText);
 
   const bool isTyped = HasTypingEffect(text);
   if (!isTyped) uiHost->CompleteTyping();
@@ -140,22 +153,23 @@ void Content::AddOption(const Option& option) {
                       [this, option] { SelectOption(option); });
 }
 
-// Called when the player selects an option of a choice. Continues the story where the option leads. If the
-// listener rejects the option, the choice stays open.
-void Content::SelectOption(const Option& option) {
+// Called when the player selects an option. Continues the story where the option leads. If the listener
+// rejects the option, all options stay open.
+void Content::SelectOption(Option option) {
   if (!engine.IsPlaying() || !option.nextID || option.nextID->empty()) return;
-  const bool isAccepted = listener->OnChoice(option.id, *option.nextID, option.purchaseID);
+  const std::string& target = *option.nextID;
+  const bool isAccepted = listener->OnChoice(option.id, target, option.purchaseID);
   if (!isAccepted) return;
-  // Copy the target, because removing the options may destroy `option`.
-  const std::string target = *option.nextID;
-  // If the target is in another state, that state removes the options when it starts.
-  const bool isInCurrentState = engine.Timeline().HasEvent(target);
-  if (isInCurrentState) {
-    hasOptions = false;
-    uiHost->ClearQuestions();
-  }
+  // If the next part of the story must be loaded first, the options stay on the screen until then.
+  const bool isTargetLoaded = engine.Timeline().HasEvent(target);
+  if (isTargetLoaded) RemoveOptions();
   JumpAsSoonAsPossible(target);
   ResumeAutoMode();
+}
+
+void Content::RemoveOptions() {
+  hasOptions = false;
+  uiHost->ClearQuestions();
 }
 
 // --- Pop-ups

@@ -66,6 +66,10 @@ class Content : public Engine::Module,
   /// A `Choice` command defines a single option. Consecutive `Choice` commands form one choice.
   using Option = Commands::UI::Choice;
 
+  void RegisterTexts();
+  void RegisterQuestions();
+  void RegisterChapterEnds();
+
   // Functions that run story commands
 
   void ShowText(const Commands::UI::Text& text);
@@ -73,7 +77,9 @@ class Content : public Engine::Module,
   void StartWait(const Commands::UI::WaitInput& wait);
   /// Shows an option if its condition is true.
   void AddOption(const Option& option);
-  void SelectOption(const Option& option);
+  /// Takes a copy, because removing the options destroys the original.
+  void SelectOption(Option option);
+  void RemoveOptions();
   void AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
   /// `markerId`: the timeline marker at which the story continues when the player closes the pop-up.
   void ShowPopup(const Commands::UI::Popup& popup, const std::string& markerId);
@@ -87,6 +93,8 @@ class Content : public Engine::Module,
   // Functions for player input and for the update in each frame
 
   bool AdvanceStory();
+  /// Skips to the end of the running animations and of the text. Returns false if all had already ended.
+  bool CompleteAnimationsAndText();
   void ContinueAfterWait();
   /// Whether options or a pop-up are open, or the jump that the player has chosen is still pending.
   bool IsDecisionPending() const;

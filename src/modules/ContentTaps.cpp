@@ -38,22 +38,22 @@ bool Content::AdvanceStory() {
   if (engine.IsPreparing()) return false;
   if (isPausedByPlayer) {
     SetPaused(false);
-    // This tap resumes the story. The same tap may also activate an object in the scene, unless options or a
-    // pop-up are open.
+    // The same tap may also activate an object in the scene, unless options or a pop-up are open.
     return IsDecisionPending();
   }
   if (!engine.IsPlaying() || IsDecisionPending()) return false;
-
-  // Skip to the end of the running animations and of the text. If both had already ended, continue the story.
-  const bool hasSkippedAnimations = engine.FinishSpan();
-  if (uiHost && !uiHost->IsTypingDone()) {
-    uiHost->CompleteTyping();
-    return true;
-  }
-  if (hasSkippedAnimations) return true;
+  // If an animation or a text is still running, the tap only completes it. The next tap continues the story.
+  if (CompleteAnimationsAndText()) return true;
   if (!IsWaitingForTap()) return false;
   ContinueAfterWait();
   return true;
+}
+
+bool Content::CompleteAnimationsAndText() {
+  const bool wereAnimationsRunning = engine.FinishSpan();
+  const bool isTextIncomplete = uiHost && !uiHost->IsTypingDone();
+  if (isTextIncomplete) uiHost->CompleteTyping();
+  return wereAnimationsRunning || isTextIncomplete;
 }
 
 void Content::ContinueAfterWait() {

@@ -63,13 +63,12 @@ ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& descript
       speed{description.speedx, description.speedy},
       scale{ClampScale(description.scalex), ClampScale(description.scaley)},
       usesScrollingShader(NeedsScrollingShader(description)) {
+  ApplyDescriptionColor();
   if (!usesScrollingShader) {
-    // `Update` scrolls the texture by moving `textureArea`.
+    // `Update` scrolls the texture by moving this area.
     textureArea = {0, 0, scale.x, scale.y};
-    ApplyDescriptionColor();
     return;
   }
-  // `ApplyDescriptionColor` isn't needed here: the "Scrolling" shader reads the color from the vertices.
   ReplaceShader(graphics.FindShader("Scrolling"));
   for (Material& material : *GetMaterials()) {
     material.Set("_Perspective", EdgeLengthsInPerspective(description.perspx, description.perspy));

@@ -70,8 +70,6 @@ struct Particle {
   /// The factors by which the velocity is multiplied when the particle bounces off the floor.
   Vec2 bounce;
   LifeCurve alpha, scaleX, scaleY;
-  /// Whether the `onHalfway` emitters and sequences haven't been started yet.
-  bool halfwayPending = true;
   std::vector<std::shared_ptr<EffectInstance>> children;
 };
 

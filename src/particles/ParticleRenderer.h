@@ -58,6 +58,8 @@ class MeshUpdateRenderer : public ParticleRenderer {
   void Draw(Painter&, const Affine& toWorld, std::span<const Particle>) override;
 
  private:
+  void UpdateMesh(std::span<const Particle>);
+
   Mesh mesh;
 };
 

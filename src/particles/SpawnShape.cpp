@@ -15,14 +15,13 @@ constexpr float FullCircleTolerance = 0.1F;
 
 }  // namespace
 
-/// Distributes the particles of the next burst (those that are created at the same time) evenly over a ring
-/// or an arc.
+/// Starts a burst of particles. Chooses their angles so that they are distributed evenly over a ring or an
+/// arc.
 void SpawnShape::StartBurst(int particleCount) {
   const float arcAngle = settings.params.angle;
   const bool isFullCircle = 2 * Pi - arcAngle < FullCircleTolerance;
   if (isFullCircle) {
-    // Start at `arcAngle` instead of 0. The directions are almost the same, but starting at 0 would slightly
-    // rotate existing effects.
+    // Starting at 0 instead would rotate existing effects whose `arcAngle` isn't exactly a full turn.
     nextAngle = arcAngle;
     angleStep = arcAngle / static_cast<float>(particleCount);
   } else {

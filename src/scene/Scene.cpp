@@ -9,6 +9,17 @@
 #include "scene/Imposter.h"
 
 namespace Plotvane {
+namespace {
+
+/// Returns how strongly the camera moves a layer. A factor close to 1 is rounded to exactly 1: otherwise, the
+/// layer would drift apart from the layers with the factor 1 when the camera moves.
+float ParallaxFactorOf(const LayerDescription& description) {
+  const float factor = description.influence;
+  const bool differsFromOne = std::abs(factor - 1) > 0.01F;
+  return differsFromOne ? factor : 1;
+}
+
+}  // namespace
 
 // Removes all objects, and sets up the layers and the camera for another chapter.
 void Scene::SetLayout(Drama::Scene2DData newLayout) {
@@ -19,9 +30,7 @@ void Scene::SetLayout(Drama::Scene2DData newLayout) {
   for (const LayerDescription& description : layout->layers) {
     if (description.name.empty()) continue;
     SceneLayer& layer = layers.emplace_back(description.name);
-    // Treat almost 1 as 1. Otherwise, moving the camera would shift the layer against others with 1.
-    const bool differsFromOne = std::abs(description.influence - 1) > 0.01F;
-    layer.parallaxFactor = differsFromOne ? description.influence : 1;
+    layer.parallaxFactor = ParallaxFactorOf(description);
   }
   camera = SceneCamera(layout->width, layout->height, std::move(layers));
   SetObjectDescriptions(layout->descriptions);
@@ -81,18 +90,17 @@ SceneObject& Scene::CreateObject(const std::string& id) {
 // reset first.
 void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
   const bool canReuseNodes = description && object.description == description;
-  if (!canReuseNodes) object.root.RemoveChildren();
-  // Hide the reused nodes, so that their animations restart when `UpdateNodes` shows them again.
-  object.root.HideDescendants();
+  if (canReuseNodes) {
+    // `UpdateNodes` shows the nodes again, which restarts their animations.
+    object.root.HideDescendants();
+  } else {
+    object.root.RemoveChildren();
+  }
   object.description = description;
+  object.ResetProperties();
   object.isAdded = true;
   object.SetVisible(true);
-  object.root.ResetTransform();
-  object.placement = {};
   BringToFront(object);
-  object.variables.clear();
-  object.tint.Set({});
-  object.clickTarget.reset();
   UpdateNodes(object, resources);
 }
 

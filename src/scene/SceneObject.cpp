@@ -24,6 +24,14 @@ void SceneObject::SetVisible(bool visible) {
   root.SetActive(visible);
 }
 
+void SceneObject::ResetProperties() {
+  root.ResetTransform();
+  placement = {};
+  variables.clear();
+  tint.Set({});
+  clickTarget.reset();
+}
+
 void SceneObject::MoveTowards(const Placement& target, float progress, bool isFinalStep) {
   root.position = {std::lerp(placement.x, target.x, progress), std::lerp(placement.y, target.y, progress)};
   root.scale = std::lerp(placement.scale, target.scale, progress);

@@ -38,6 +38,8 @@ struct SceneObject {
 
   /// Shows or hides the object. Ends a running transition.
   void SetVisible(bool visible);
+  /// Resets the position, variables, tint and click target, but keeps the nodes.
+  void ResetProperties();
   /// Moves the object towards `target`, starting where the last finished move ended. `progress` is 0 at the
   /// start and 1 at `target`; easing can exceed this range. After the final step, the next move starts at
   /// `target`.

@@ -187,9 +187,10 @@ std::unordered_map<std::string_view, Vec2> MaxShakeOffsets(const CommandList& co
   return offsets;
 }
 
-/// For each layer, returns the area that is visible from any of the camera placements, in layer coordinates.
-AreaByLayer FindLayerAreas(const Scene& scene, const std::vector<Placement>& cameraPlacements,
-                           const CommandList& commands) {
+/// For each layer, returns the area that is visible from any placement on the camera's path, in layer
+/// coordinates. If the path can't be predicted, the whole scene counts as visible.
+AreaByLayer FindLayerAreas(const Scene& scene, const Path& cameraPath, const CommandList& commands) {
+  if (cameraPath.isUnpredictable) return EverythingVisible();
   // Margin for swaying nodes and for easing curves that overshoot.
   constexpr float MarginPerScreenSize = 1 / 8.0F;
   const Vec2 screen = scene.ScreenSize();
@@ -201,7 +202,7 @@ AreaByLayer FindLayerAreas(const Scene& scene, const std::vector<Placement>& cam
 
   AreaByLayer areas;
   SceneCamera camera = scene.camera;
-  for (const Placement& placement : cameraPlacements) {
+  for (const Placement& placement : cameraPath.placements) {
     camera.MoveTo(placement);
     for (const SceneLayer& layer : camera.Layers()) {
       const auto worldToLayer = camera.LayerToWorld(layer).Inverse();
@@ -215,11 +216,12 @@ AreaByLayer FindLayerAreas(const Scene& scene, const std::vector<Placement>& cam
   return areas;
 }
 
-/// For each layer, returns the area that is visible at any of the object's placements, in object coordinates.
-/// If the areas can't be determined, the whole object counts as visible.
-AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Placement>& objectPlacements) {
+/// For each layer, returns the area that is visible at any placement on an object's path, in object
+/// coordinates. If the path can't be predicted, the whole object counts as visible.
+AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const Path& objectPath) {
+  if (objectPath.isUnpredictable) return EverythingVisible();
   AreaByLayer areas;
-  for (const Placement& placement : objectPlacements) {
+  for (const Placement& placement : objectPath.placements) {
     const auto layerToObject = TransformOf(placement).Inverse();
     if (!layerToObject) return EverythingVisible();
     for (const auto& [layer, area] : layerAreas)
@@ -228,11 +230,19 @@ AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Pla
   return areas;
 }
 
+/// Converts an area of an object to the coordinates of one of its images. There, the lower left corner of the
+/// image is (0, 0), and the upper right corner is (1, 1). Returns the whole image if it has no size.
+Rect ToImageCoordinates(const Rect& objectArea, const Affine& containerToObject, const Rect& imageArea) {
+  const Affine imageToContainer{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
+  const Affine imageToObject = containerToObject * imageToContainer;
+  const std::optional<Affine> objectToImage = imageToObject.Inverse();
+  return objectToImage ? objectToImage->TransformedBounds(objectArea) : Rect{0, 0, 1, 1};
+}
+
 }  // namespace
 
 // Predicts which parts of the scene can become visible while the commands run. Checks every position to which
-// the commands move the camera and the objects. If the camera's movement can't be predicted, the whole scene
-// counts as visible. If an object's movement can't be predicted, the whole object counts as visible.
+// the commands move the camera and the objects.
 VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& commands) {
   Movements movements;
   for (const CommandPtr& command : commands) AddMovement(movements, command.get());
@@ -241,19 +251,15 @@ VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& comman
 
   VisibleAreas result;
   result.maxPixelsPerUnit = FindMaxPixelsPerUnit(scene, movements);
-  result.layerAreas = movements.camera.isUnpredictable
-                          ? EverythingVisible()
-                          : FindLayerAreas(scene, movements.camera.placements, commands);
-  for (const auto& [objectID, path] : movements.objects) {
-    result.objectAreas[objectID] =
-        path.isUnpredictable ? EverythingVisible() : FindObjectAreas(result.layerAreas, path.placements);
-  }
+  result.layerAreas = FindLayerAreas(scene, movements.camera, commands);
+  for (const auto& [objectID, path] : movements.objects)
+    result.objectAreas[objectID] = FindObjectAreas(result.layerAreas, path);
   return result;
 }
 
-// Returns how large an image appears on the screen, and which part of it is visible. `imageArea`: the image's
-// position and size in its container. `containerToObject` converts the container's coordinates to those of
-// the whole object.
+// Predicts how large an image will appear on the screen, and which part of it will be visible. `imageArea`:
+// the image's position and size in its container. `containerToObject` converts the container's coordinates to
+// those of the whole object.
 ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const std::string& layer,
                                            const Affine& containerToObject, const Rect& imageArea) const {
   const float containerScale = std::hypot(containerToObject.a, containerToObject.b);
@@ -261,15 +267,9 @@ ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const st
   ImageVisibility visibility;
   visibility.sizeOnScreen = {std::abs(imageArea.width) * pixelsPerUnit,
                              std::abs(imageArea.height) * pixelsPerUnit};
-
-  // Convert the visible area to image coordinates. There, the lower left corner of the image is (0, 0), and
-  // the upper right corner is (1, 1).
-  const Affine imageToContainer{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
-  const Affine imageToObject = containerToObject * imageToContainer;
-  const std::optional<Affine> objectToImage = imageToObject.Inverse();
+  // Without a prediction, the whole image counts as visible.
   const Rect* visibleArea = FindVisibleArea(objectID, layer);
-  // By default, `visibility.area` is the whole image. This applies if the visible area can't be predicted.
-  if (visibleArea && objectToImage) visibility.area = objectToImage->TransformedBounds(*visibleArea);
+  if (visibleArea) visibility.area = ToImageCoordinates(*visibleArea, containerToObject, imageArea);
   return visibility;
 }
 

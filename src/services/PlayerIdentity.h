@@ -19,11 +19,18 @@ class PlayerIdentity {
   PlayerIdentity(Settings& settings, const LocalFileStore& files, PlatformGameServices& gameServices,
                  std::string gameServicesId, CrashReportMetadata& crashData);
 
-  /// The player's user name and password.
-  const std::string uuid, guid;
+  PlayerIdentity(const PlayerIdentity&) = delete;
+  PlayerIdentity& operator=(const PlayerIdentity&) = delete;
 
-  /// Stores the ids if they aren't stored yet. Returns false if that fails. No account should be created
-  /// then: it would be lost when the program ends.
+  struct Credentials {
+    std::string userName, password;
+  };
+  const Credentials credentials;
+  /// The user name and the password, by the names of the settings in which they are stored.
+  const std::string &uuid = credentials.userName, &guid = credentials.password;
+
+  /// Stores the credentials if they aren't stored yet. Returns false if that fails. No account should be
+  /// created then: it would be lost when the program ends.
   bool Store();
 
   using SignInCallback = std::function<void(std::optional<std::string> playerId)>;

@@ -78,6 +78,22 @@ std::optional<Operands> SplitAtOperator(std::string_view text, std::string_view 
   return Operands{text.substr(0, position), text.substr(position + operatorSymbol.size())};
 }
 
+struct Comparison {
+  std::string_view left, right;
+  /// True for `a == b`, false for `a != b`.
+  bool isEquality;
+};
+
+/// Splits a comparison at the first `==` or `!=`. Returns nothing if the text isn't a comparison.
+std::optional<Comparison> ParseComparison(std::string_view text) {
+  const std::size_t equality = text.find("=="), inequality = text.find("!=");
+  const auto hasLeftSide = [&](std::size_t position) { return position != text.npos && position > 0; };
+  if (!hasLeftSide(equality) && !hasLeftSide(inequality)) return std::nullopt;
+  const bool isEquality = hasLeftSide(equality) && equality < inequality;
+  const std::size_t position = isEquality ? equality : inequality;
+  return Comparison{text.substr(0, position), text.substr(position + 2), isEquality};
+}
+
 std::string TruncateValue(std::string value) {
   Log::Warning("The value of a story variable is too long and was cut to " + std::to_string(MaxValueBytes) +
                " bytes");
@@ -123,17 +139,10 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
 // Evaluates `a == b`, `a != b`, or a condition without these operators. If there are several, only the first
 // one counts: the rest of the text is its right side.
 bool ExpressionEvaluator::EvaluateComparison(std::string_view text) const {
-  const std::size_t equality = text.find("=="), inequality = text.find("!=");
-  const auto hasLeftSide = [&](std::size_t position) { return position != text.npos && position > 0; };
-  if (!hasLeftSide(equality) && !hasLeftSide(inequality)) return EvaluateConditionAsArithmetic(text);
-
-  const bool isEqualityFirst = inequality == text.npos || equality < inequality;
-  const bool isEquality = hasLeftSide(equality) && isEqualityFirst;
-  const std::size_t position = isEquality ? equality : inequality;
-  constexpr std::size_t operatorLength = 2;
-  const std::string left = EvaluateToString(text.substr(0, position));
-  const std::string right = EvaluateToString(text.substr(position + operatorLength));
-  return AreEqual(left, right) == isEquality;
+  const std::optional<Comparison> comparison = ParseComparison(text);
+  if (!comparison) return EvaluateConditionAsArithmetic(text);
+  const bool areEqual = AreEqual(EvaluateToString(comparison->left), EvaluateToString(comparison->right));
+  return comparison->isEquality ? areEqual : !areEqual;
 }
 
 bool ExpressionEvaluator::EvaluateConditionAsArithmetic(std::string_view condition) const {

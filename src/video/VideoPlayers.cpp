@@ -15,7 +15,7 @@ VideoPlayers::~VideoPlayers() {
 
 /// Selects the backend that all players use on this device: Android's player, libvlc or the application's own
 /// decoder.
-void VideoPlayers::StaticInit() {
+void VideoPlayers::SelectBackend() {
   if (AndroidVideoBackend::IsAvailable(dependencies.android.get())) {
     Log::Info("NativeVideoPlayer: using Android implementation");
     backendFactory = [this] {
@@ -31,7 +31,7 @@ void VideoPlayers::StaticInit() {
 }
 
 VideoPlayers::Backend VideoPlayers::CreateSelectedBackend() {
-  if (!backendFactory) StaticInit();
+  StaticInit();
   return backendFactory();
 }
 

@@ -59,7 +59,11 @@ class VideoPlayers {
   };
 
   /// Selects the type of backend that all players use on this device.
-  void StaticInit();
+  void SelectBackend();
+  /// Calls `SelectBackend` if no backend has been selected yet.
+  void StaticInit() {
+    if (!backendFactory) SelectBackend();
+  }
   Backend CreateSelectedBackend();
   /// Creates a backend of the selected type, or an `EngineVideoBackend` if that is forced.
   Backend CreateBackend();

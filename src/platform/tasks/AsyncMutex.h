@@ -15,9 +15,14 @@ class AsyncMutex {
   Task<Guard> Lock(Scheduler& scheduler) {
     const std::function<bool()> isUnlocked = [this] { return currentGuard.expired(); };
     co_await scheduler.Until(isUnlocked);
+    co_return TryLock();
+  }
+  /// Returns null if another task holds a guard.
+  Guard TryLock() {
+    if (!currentGuard.expired()) return nullptr;
     const Guard guard = std::make_shared<char>();
     currentGuard = guard;
-    co_return guard;
+    return guard;
   }
 
  private:

@@ -40,6 +40,7 @@ class RichText {
   void AddText(std::u16string_view text);
   void AddTag(std::u16string_view tag);
   void MatchClosingTags();
+  std::string HideTextAfter(int characterCount) const;
 
   std::u16string source;
   std::vector<Token> tokens;

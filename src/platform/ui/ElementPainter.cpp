@@ -48,10 +48,8 @@ struct AlignedPosition {
   float subpixelOffset = 0;
 };
 
-/// Aligns a glyph to whole pixels, which keeps it sharp.
-AlignedPosition AlignToPixels(Vec2 position, bool isHalo) {
-  // Letters can be offset by quarters of a pixel. Halos are too soft to need this.
-  const float stepsPerPixel = isHalo ? 1 : 4;
+/// Rounds the position of a glyph. `stepsPerPixel`: the number of possible subpixel offsets.
+AlignedPosition AlignToPixels(Vec2 position, float stepsPerPixel) {
   const float x = std::round(position.x * stepsPerPixel) / stepsPerPixel;
   const float pixelX = std::floor(x);
   return {.pixel = {pixelX, std::round(position.y)}, .subpixelOffset = x - pixelX};
@@ -192,41 +190,53 @@ const Material& ElementPainter::CheapestMaterial(const Rect& area, const BoxShap
 void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin,
                               const Color& color, bool bold, const Color& halo) {
   if (!atlas) return;
-  const TextToDraw textToDraw{layout, text, origin, color, bold, halo};
-  // Draw all halos first. Otherwise, the halo of each glyph would cover part of the previous glyph.
-  if (halo.a > 0) {
-    DrawGlyphs(textToDraw, /*asHalos=*/true);
-    // Use separate draw calls for halos and glyphs. In a shared one, each letter that appears would add a
-    // halo and a glyph, and `FramePainter` would redraw everything in between: all visible letters.
-    SendBatchToPainter();
-    painter.Submit();
-  }
+  // Long texts use a faster shader variant. Short ones share a draw call with other elements.
+  const bool isLong = layout.glyphs.size() > MaxGlyphsOfShortText;
+  const Material& textMaterial = isLong ? materials.glyphs : materials.general;
+  const TextToDraw textToDraw{layout, text, origin, color, bold, halo, textMaterial};
+  // Draw all halos first. Otherwise, the halo of each letter would cover part of the previous letter.
+  if (halo.a > 0) DrawHalos(textToDraw);
   DrawGlyphs(textToDraw, /*asHalos=*/false);
+}
+
+void ElementPainter::DrawHalos(const TextToDraw& text) {
+  DrawGlyphs(text, /*asHalos=*/true);
+  // Start a new draw call for the letters. `FramePainter` compares each draw call with the previous frame,
+  // and redraws everything from the first to the last difference. When a new letter appears, a shared call
+  // would differ in its halo and in the letter itself, with all other letters in between.
+  SendBatchToPainter();
+  painter.Submit();
 }
 
 // Draws the glyphs of a text, or only their halos.
 void ElementPainter::DrawGlyphs(const TextToDraw& text, bool asHalos) {
-  // Long texts use a faster shader variant. Short ones share a draw call with other elements.
-  const bool isLong = text.layout.glyphs.size() > MaxGlyphsOfShortText;
-  const Material& textMaterial = isLong ? materials.glyphs : materials.general;
   const std::vector<MarkupSpan>& spans = text.markedText.spans;
   auto span = spans.begin();
   for (const TextLayout::Glyph& glyph : text.layout.glyphs) {
     // Go to the span that contains the glyph. All characters of a span have the same style.
     while (span + 1 != spans.end() && (span + 1)->begin <= glyph.byteOffset) ++span;
+    DrawGlyph(text, glyph, *span, asHalos);
+  }
+}
 
-    const Color glyphColor = GlyphColor(*span, text.color);
-    const Vec2 glyphOrigin = toPixels.Apply({text.origin.x + glyph.x, text.origin.y + glyph.y});
-    const float fontSizeInPixels = glyph.size * pixelsPerUnit;
-    const bool isVisible = glyphColor.a > 0 && IsLineVisible(glyphOrigin.y, fontSizeInPixels);
-    if (!isVisible) continue;
+// Draws a glyph of a text, or only its halo. `span`: the part of the text that contains the glyph.
+void ElementPainter::DrawGlyph(const TextToDraw& text, const TextLayout::Glyph& glyph, const MarkupSpan& span,
+                               bool asHalo) {
+  const Color glyphColor = GlyphColor(span, text.color);
+  const Vec2 origin = toPixels.Apply({text.origin.x + glyph.x, text.origin.y + glyph.y});
+  const float fontSizeInPixels = glyph.size * pixelsPerUnit;
+  const bool isVisible = glyphColor.a > 0 && IsLineVisible(origin.y, fontSizeInPixels);
+  if (!isVisible) return;
 
-    const GlyphStyle style{.fontSizeInPixels = fontSizeInPixels,
-                           .bold = text.bold || span->bold,
-                           .italic = span->italic,
-                           .halo = asHalos};
-    const Color color = asHalos ? HaloColor(text.halo, glyphColor) : glyphColor;
-    DrawGlyph(glyph.id, style, glyphOrigin, MultiplyAlpha(color, opacity), textMaterial);
+  const GlyphStyle style{.fontSizeInPixels = fontSizeInPixels,
+                         .bold = text.bold || span.bold,
+                         .italic = span.italic,
+                         .halo = asHalo};
+  const Color color = MultiplyAlpha(asHalo ? HaloColor(text.halo, glyphColor) : glyphColor, opacity);
+  if (IsScaledOrRotated()) {
+    DrawTransformedGlyph(glyph.id, style, origin, color, text.material);
+  } else {
+    DrawAlignedGlyph(glyph.id, style, origin, color, text.material);
   }
 }
 
@@ -241,26 +251,37 @@ bool ElementPainter::IsScaledOrRotated() const {
   return toPixels.a != pixelsPerUnit || toPixels.d != pixelsPerUnit || toPixels.b != 0 || toPixels.c != 0;
 }
 
-// Draws a glyph with its image from the atlas, a texture that contains many glyphs. Text that is scaled or
-// rotated reuses the images of the unscaled text and isn't aligned to pixels.
-void ElementPainter::DrawGlyph(std::uint32_t glyphId, GlyphStyle style, Vec2 origin, const Color& color,
-                               const Material& textMaterial) {
-  const bool isTransformed = IsScaledOrRotated();
-  if (!isTransformed) {
-    const AlignedPosition aligned = AlignToPixels(origin, style.halo);
-    origin = aligned.pixel;
-    style.subpixelOffset = aligned.subpixelOffset;
-  }
-  const GlyphAtlas::Entry* const entry = FindGlyph(glyphId, style);
-  if (!entry || entry->width <= 0) return;
+// Draws a glyph of a text that isn't scaled or rotated. Its image is aligned to the pixels, which keeps it
+// sharp.
+void ElementPainter::DrawAlignedGlyph(std::uint32_t glyphId, GlyphStyle style, Vec2 origin,
+                                      const Color& color, const Material& textMaterial) {
+  // The atlas has up to four images of each letter, for positions between two pixels. Halos are too soft to
+  // need this.
+  const float stepsPerPixel = style.halo ? 1 : 4;
+  const AlignedPosition aligned = AlignToPixels(origin, stepsPerPixel);
+  style.subpixelOffset = aligned.subpixelOffset;
+  for (Vertex& vertex : AddGlyphImage(glyphId, style, color, textMaterial))
+    vertex.position = aligned.pixel + vertex.position;
+}
 
+// Draws a glyph of a text that is scaled or rotated: transforms the image of the unscaled glyph.
+void ElementPainter::DrawTransformedGlyph(std::uint32_t glyphId, const GlyphStyle& style, Vec2 origin,
+                                          const Color& color, const Material& textMaterial) {
+  for (Vertex& vertex : AddGlyphImage(glyphId, style, color, textMaterial))
+    vertex.position = origin + TransformOffset(vertex.position);
+}
+
+// Adds the image of a glyph to the batch, and returns its vertices. Their positions are relative to the
+// glyph's origin, in pixels. Returns nothing for glyphs without an image, such as spaces.
+std::span<Vertex> ElementPainter::AddGlyphImage(std::uint32_t glyphId, const GlyphStyle& style,
+                                                const Color& color, const Material& textMaterial) {
+  const GlyphAtlas::Entry* const entry = FindGlyph(glyphId, style);
+  if (!entry || entry->width <= 0) return {};
   SelectMaterial(textMaterial);
   AddQuad(mesh, {entry->left, entry->bottom, entry->width, entry->height}, entry->uv, color);
-  for (Vertex& vertex : LastQuad()) {
-    const Vec2 offset = isTransformed ? TransformOffset(vertex.position) : vertex.position;
-    vertex.position = origin + offset;
-    SetFillMode(vertex, FillWithGlyph);
-  }
+  const std::span<Vertex> vertices = LastQuad();
+  for (Vertex& vertex : vertices) SetFillMode(vertex, FillWithGlyph);
+  return vertices;
 }
 
 /// Applies the rotation and scale of the current element to an offset in pixels.

@@ -75,7 +75,7 @@ class ElementPainter {
                                       const Color& color);
   const Material& CheapestMaterial(const Rect& area, const BoxShape& shape) const;
 
-  /// The arguments of `DrawText`.
+  /// The arguments of `DrawText`, and the material for the text.
   struct TextToDraw {
     const TextLayout& layout;
     const MarkedText& markedText;
@@ -83,11 +83,20 @@ class ElementPainter {
     Color color;
     bool bold;
     Color halo;
+    const Material& material;
   };
+  void DrawHalos(const TextToDraw& text);
   void DrawGlyphs(const TextToDraw& text, bool asHalos);
-  /// `origin`: the position of the glyph on the baseline, in pixels.
-  void DrawGlyph(std::uint32_t glyphId, GlyphStyle style, Vec2 origin, const Color& color,
-                 const Material& textMaterial);
+  void DrawGlyph(const TextToDraw& text, const TextLayout::Glyph& glyph, const MarkupSpan& span, bool asHalo);
+
+  // `origin`: the position of the glyph on the baseline, in pixels.
+
+  void DrawAlignedGlyph(std::uint32_t glyphId, GlyphStyle style, Vec2 origin, const Color& color,
+                        const Material& textMaterial);
+  void DrawTransformedGlyph(std::uint32_t glyphId, const GlyphStyle& style, Vec2 origin, const Color& color,
+                            const Material& textMaterial);
+  std::span<Vertex> AddGlyphImage(std::uint32_t glyphId, const GlyphStyle& style, const Color& color,
+                                  const Material& textMaterial);
   /// Returns null if the glyph doesn't fit into an empty atlas.
   const GlyphAtlas::Entry* FindGlyph(std::uint32_t glyphId, const GlyphStyle& style);
   /// Whether the current element is scaled or rotated.

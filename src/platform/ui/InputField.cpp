@@ -147,23 +147,26 @@ void InputField::OnFocusLost() {
 
 bool InputField::OnKey(EditKey key) {
   caretBlinkSeconds = 0;
-  const std::string previousText = text;
-  const bool isHandled = HandleEditKey(key);
+  if (key == EditKey::SelectAll) {
+    isAllSelected = !text.empty();
+    return true;
+  }
+  if (key == EditKey::Copy) {
+    if (isAllSelected) CopyAll();
+    return true;
+  }
   // All other keys end the selection, also those that only move the caret.
-  const bool keepsSelection = key == EditKey::SelectAll || key == EditKey::Copy;
-  if (!keepsSelection) isAllSelected = false;
+  const bool wasAllSelected = std::exchange(isAllSelected, false);
   if (key == EditKey::Enter) return HandleEnterKey();
+  const std::string previousText = text;
+  const bool isHandled = wasAllSelected ? ApplyKeyToSelection(key) : ApplyKeyAtCaret(key);
   if (text != previousText) NotifyChange();
   return isHandled;
 }
 
-// Handles a key that moves the caret, changes the text or selects it. Returns false for other keys.
-bool InputField::HandleEditKey(EditKey key) {
-  const bool isEraseKey = key == EditKey::Backspace || key == EditKey::Delete;
-  if (isEraseKey && isAllSelected) {
-    EraseAll();
-    return true;
-  }
+// Handles a key that was pressed while nothing was selected. Returns false if it has no effect in text
+// fields.
+bool InputField::ApplyKeyAtCaret(EditKey key) {
   switch (key) {
     case EditKey::Backspace:
       EraseBytes(PreviousCharacterOffset(caret), caret);
@@ -172,10 +175,10 @@ bool InputField::HandleEditKey(EditKey key) {
       EraseBytes(caret, NextCharacterOffset(caret));
       return true;
     case EditKey::Left:
-      caret = isAllSelected ? 0 : PreviousCharacterOffset(caret);
+      caret = PreviousCharacterOffset(caret);
       return true;
     case EditKey::Right:
-      caret = isAllSelected ? text.size() : NextCharacterOffset(caret);
+      caret = NextCharacterOffset(caret);
       return true;
     case EditKey::Home:
       caret = 0;
@@ -183,35 +186,57 @@ bool InputField::HandleEditKey(EditKey key) {
     case EditKey::End:
       caret = text.size();
       return true;
-    case EditKey::SelectAll:
-      isAllSelected = !text.empty();
-      return true;
-    default:
-      return HandleClipboardKey(key);
-  }
-}
-
-// Copies, cuts or pastes text. Returns false if the key is none of these shortcuts.
-bool InputField::HandleClipboardKey(EditKey key) {
-  const Canvas* const canvas = GetCanvas();
-  const bool canCopy = isAllSelected && canvas && canvas->copyText;
-  switch (key) {
-    case EditKey::Copy:
-      if (canCopy) canvas->copyText(text);
-      return true;
     case EditKey::Cut:
-      if (!canCopy) return true;
-      canvas->copyText(text);
-      EraseAll();
-      return true;
+      return true;  // There is nothing to cut.
     case EditKey::Paste:
-      if (!canvas || !canvas->pasteText) return true;
-      if (isAllSelected) EraseAll();
-      Insert(canvas->pasteText(), /*isUserInput=*/true);
+      Paste(/*replacesText=*/false);
       return true;
     default:
       return false;
   }
+}
+
+// Handles a key that was pressed while the whole text was selected. Returns false if it has no effect in text
+// fields.
+bool InputField::ApplyKeyToSelection(EditKey key) {
+  switch (key) {
+    case EditKey::Backspace:
+    case EditKey::Delete:
+      EraseAll();
+      return true;
+    case EditKey::Left:
+    case EditKey::Home:
+      caret = 0;
+      return true;
+    case EditKey::Right:
+    case EditKey::End:
+      caret = text.size();
+      return true;
+    case EditKey::Cut:
+      if (CopyAll()) EraseAll();
+      return true;
+    case EditKey::Paste:
+      Paste(/*replacesText=*/true);
+      return true;
+    default:
+      return false;
+  }
+}
+
+// Copies the whole text to the clipboard. Returns false if there is no clipboard.
+bool InputField::CopyAll() const {
+  const Canvas* const canvas = GetCanvas();
+  if (!canvas || !canvas->copyText) return false;
+  canvas->copyText(text);
+  return true;
+}
+
+// Inserts the text from the clipboard. `replacesText`: whether to erase the current text first.
+void InputField::Paste(bool replacesText) {
+  const Canvas* const canvas = GetCanvas();
+  if (!canvas || !canvas->pasteText) return;
+  if (replacesText) EraseAll();
+  Insert(canvas->pasteText(), /*isUserInput=*/true);
 }
 
 bool InputField::HandleEnterKey() {

@@ -68,8 +68,10 @@ class InputField : public Element {
   void EraseAll() { EraseBytes(0, text.size()); }
   std::size_t PreviousCharacterOffset(std::size_t byteOffset) const;
   std::size_t NextCharacterOffset(std::size_t byteOffset) const;
-  bool HandleEditKey(EditKey key);
-  bool HandleClipboardKey(EditKey key);
+  bool ApplyKeyAtCaret(EditKey key);
+  bool ApplyKeyToSelection(EditKey key);
+  bool CopyAll() const;
+  void Paste(bool replacesText);
   bool HandleEnterKey();
 
   DisplayedText GetDisplayedText() const;

@@ -247,7 +247,8 @@ KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
   scope.defaultControl = FindFirst(reachable.elements, [](const Element* element) {
     return element->isDefaultControl && element->AcceptsPointer();
   });
-  scope.keyScrolledView = FindScrollViewWithoutControls(reachable.elements, scope.controls);
+  // The arrow keys scroll only views without controls. Others scroll when one of their controls is selected.
+  scope.scrollViewWithoutControls = FindScrollViewWithoutControls(reachable.elements, scope.controls);
   return scope;
 }
 
@@ -305,38 +306,55 @@ bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   return true;
 }
 
-// Enter activates a control. Tab and the arrow keys select one. Returns false if the screen has nothing that
-// the key can activate, select or scroll.
 bool KeyboardNavigation::HandleKey(EditKey key) {
+  if (key == EditKey::Enter) return HandleEnterKey();
+  if (key == EditKey::Tab) return HandleTabKey(/*isBackwards=*/false);
+  if (key == EditKey::BackTab) return HandleTabKey(/*isBackwards=*/true);
   const auto direction = ArrowDirection(key);
-  const bool isTab = key == EditKey::Tab || key == EditKey::BackTab;
-  const bool isEnter = key == EditKey::Enter;
-  if (!direction && !isTab && !isEnter) return false;
+  return direction && HandleArrowKey(*direction);
+}
 
+// Selects the next or previous control. Returns false if the screen has no controls.
+bool KeyboardNavigation::HandleTabKey(bool isBackwards) {
   const Scope scope = FindCurrentScope();
-  Element* const current = FindCurrentControl(scope);
-  if (isEnter) return HandleEnterKey(scope, current);
-
-  // The Up and Down keys scroll a view without controls, such as a long text, to its end before they select a
-  // control.
-  Element* const view = scope.keyScrolledView;
-  if (direction && view && ScrollByKey(*view, *direction)) return true;
   if (scope.controls.empty()) return false;
   isActive = true;
-  if (!current) {
-    SelectInitialControl(scope, direction);
-  } else if (isTab) {
-    CycleSelection(scope, *current, key == EditKey::BackTab);
-  } else if (Element* const neighbor = FindNeighbor(scope.controls, *current, *direction)) {
+  if (Element* const current = FindCurrentControl(scope)) {
+    CycleSelection(scope, *current, isBackwards);
+  } else {
+    Element* const initial = FindInitialControl(scope);
+    Select(initial ? initial : scope.controls.front());
+  }
+  return true;
+}
+
+// Scrolls a long text. Once its end is reached, selects the next control in this direction. Returns false if
+// there is nothing to scroll or select.
+bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
+  const Scope scope = FindCurrentScope();
+  Element* const view = scope.scrollViewWithoutControls;
+  const bool hasScrolled = view && ScrollByKey(*view, direction);
+  if (hasScrolled) return true;
+  if (scope.controls.empty()) return false;
+
+  isActive = true;
+  Element* const current = FindCurrentControl(scope);
+  // If nothing is selected, start at the initial control: it already looks different from the others.
+  Element* const start = current ? current : FindInitialControl(scope);
+  Element* const neighbor = start ? FindNeighbor(scope.controls, *start, direction) : nullptr;
+  if (neighbor) {
     Select(neighbor);
+  } else if (!current) {
+    Select(start ? start : scope.controls.front());
   }
   return true;
 }
 
 // Activates the selected control or the default control. If there is neither, selects the first control of a
 // dialog. Returns false if there was nothing to activate or select.
-bool KeyboardNavigation::HandleEnterKey(const Scope& scope, Element* current) {
-  Element* const target = FindEnterKeyTarget(scope, current);
+bool KeyboardNavigation::HandleEnterKey() {
+  const Scope scope = FindCurrentScope();
+  Element* const target = FindEnterKeyTarget(scope, FindCurrentControl(scope));
   if (target) {
     Activate(*target);
     return true;
@@ -356,15 +374,6 @@ Element* KeyboardNavigation::FindEnterKeyTarget(const Scope& scope, Element* cur
   // Activating a radio button that is already checked would have no effect.
   if (current->IsCheckedRadioButton() && scope.defaultControl) return scope.defaultControl;
   return current;
-}
-
-void KeyboardNavigation::SelectInitialControl(const Scope& scope, std::optional<Vec2> arrowDirection) {
-  Element* const initial = FindInitialControl(scope);
-  if (!initial) return Select(scope.controls.front());
-  // The initial control already looks different from the others, so the first arrow key selects its neighbor.
-  Element* const neighbor =
-      arrowDirection ? FindNeighbor(scope.controls, *initial, *arrowDirection) : nullptr;
-  Select(neighbor ? neighbor : initial);
 }
 
 void KeyboardNavigation::CycleSelection(const Scope& scope, const Element& current, bool isBackwards) {
@@ -405,7 +414,7 @@ void KeyboardNavigation::ActivateOverlay() {
   if (!scope.overlay) return;
   if (scope.overlay->isDefaultControl) {
     Activate(*scope.overlay);
-  } else if (scope.controls.size() == 1 && !scope.keyScrolledView) {
+  } else if (scope.controls.size() == 1 && !scope.scrollViewWithoutControls) {
     Activate(*scope.controls.front());
   }
 }

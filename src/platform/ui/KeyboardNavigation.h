@@ -41,8 +41,9 @@ class KeyboardNavigation {
   struct Scope {
     std::vector<Element*> controls;  ///< in the order of the layout
     Element* defaultControl = nullptr;
-    Element* keyScrolledView = nullptr;  ///< a scroll view without controls, which the arrow keys scroll
-    Element* overlay = nullptr;          ///< fills the screen and blocks input to everything behind it
+    /// A long text, for example. The Up and Down keys scroll it.
+    Element* scrollViewWithoutControls = nullptr;
+    Element* overlay = nullptr;  ///< fills the screen and blocks input to everything behind it
   };
 
   Scope FindCurrentScope() const;
@@ -52,9 +53,10 @@ class KeyboardNavigation {
   /// Returns the selected control or the text field with the focus, or null if there's neither.
   Element* FindCurrentControl(const Scope& scope) const;
 
-  bool HandleEnterKey(const Scope& scope, Element* current);
+  bool HandleEnterKey();
+  bool HandleTabKey(bool isBackwards);
+  bool HandleArrowKey(Vec2 direction);
   static Element* FindEnterKeyTarget(const Scope& scope, Element* current);
-  void SelectInitialControl(const Scope& scope, std::optional<Vec2> arrowDirection);
   void CycleSelection(const Scope& scope, const Element& current, bool isBackwards);
   void MoveSelectionToOverlay(const Scope& scope);
   bool RestoreSelection(const Scope& scope);

@@ -192,19 +192,24 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
   if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return std::nullopt;
 
   DecodedFrame decoded{.image = PopReusableImage()};
-  if (IsAtLoopStart()) {
-    // Show the first frame immediately, even if its timestamp is later.
-    decoded.start = loopStart;
-    timestampOffset = FindTimestampOffset(stream.FrameTimestampInSeconds());
-  } else {
-    // Some encoders let the timestamps start later than 0. Without subtracting this offset, each loop
-    // iteration would be longer.
-    decoded.start = loopStart + stream.FrameTimestampInSeconds() - timestampOffset;
-  }
+  decoded.start = ComputeStartTime(stream.FrameTimestampInSeconds());
   decoded.end = decoded.start + stream.FrameDurationInSeconds();
   latestFrameEnd = std::max(latestFrameEnd, decoded.end);
   if (!converter.Convert(*frame, decoded.image)) return std::nullopt;
   return decoded;
+}
+
+/// Returns when the next frame is due: in seconds since the first video frame, including previous loop
+/// iterations. `timestamp`: the frame's time in the file.
+double ClipDecoder::ComputeStartTime(double timestamp) {
+  if (IsAtLoopStart()) {
+    // Some encoders let all timestamps start slightly later than 0.
+    timestampOffset = FindTimestampOffset(timestamp);
+    // Show the first frame immediately, even if the clip's audio starts earlier.
+    return loopStart;
+  }
+  // Without subtracting the offset, each loop iteration would be longer.
+  return loopStart + timestamp - timestampOffset;
 }
 
 /// Returns the next frame of the file, or null at its end. A looping clip continues with the first frame

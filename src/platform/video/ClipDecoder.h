@@ -73,6 +73,7 @@ class ClipDecoder {
   void WaitUntilFrameIsNeeded();
   std::optional<DecodedFrame> DecodeNextFrame(MediaStream& stream, FrameConverter& converter);
   const AVFrame* ReadNextFrame(MediaStream& stream);
+  double ComputeStartTime(double timestamp);
   /// Whether the next frame is the first one of a loop iteration.
   bool IsAtLoopStart() const { return latestFrameEnd <= loopStart; }
   void CreateTexture(const Image& firstImage);

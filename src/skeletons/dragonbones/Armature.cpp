@@ -9,14 +9,12 @@
 namespace Plotvane::Skeletons::Dragonbones {
 
 /// An armature that a slot shows instead of an image.
-struct Armature::NestedArmature {
+struct Armature::NestedArmature : Attachment {
   NestedArmature(const AppliedSkin* skin, const DataPtr& data, ModelPtr model, const Affine& toBone)
       : skin(skin), toBone(toBone), armature(data, std::move(model)) {}
 
   /// The skin that the nested armature belongs to; null if it is one of the outer armature's own displays.
   const AppliedSkin* skin;
-  /// A slot whose attachment is this placeholder shows the nested armature.
-  Attachment placeholder;
   /// The transform from the nested armature's space to that of the slot's bone.
   Affine toBone;
   Armature armature;
@@ -63,15 +61,13 @@ Armature::Armature(DataPtr newData, ModelPtr newModel)
 
 Armature::~Armature() = default;
 
-// Creates the nested armatures of a slot. A slot can show an armature with its own animations instead of an
-// image, such as the character's face. Its attachment is a placeholder, for which `AddToMesh` draws the
-// nested armature.
+// Creates the armatures that a slot can show instead of an image, such as a face with its own animations.
+// Adds them to the slot's attachments.
 void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
                                   const std::vector<Display>& slotDisplays, SlotAttachments& attachments) {
   for (std::size_t i = 0; i < slotDisplays.size(); ++i) {
-    if (slotDisplays[i].kind != Display::Kind::Armature) continue;
-    const NestedArmature* const nested = CreateNestedArmature(skin, source, slotDisplays[i]);
-    if (nested) attachments[i] = &nested->placeholder;
+    const Display& display = slotDisplays[i];
+    if (display.kind == Display::Kind::Armature) attachments[i] = CreateNestedArmature(skin, source, display);
   }
 }
 
@@ -169,7 +165,7 @@ const Attachment* Armature::SelectedAttachment(std::size_t slot) const {
 
 Armature::NestedArmature* Armature::FindNestedArmature(const Attachment* attachment) const {
   for (const auto& nested : nestedArmatures)
-    if (&nested->placeholder == attachment) return nested.get();
+    if (nested.get() == attachment) return nested.get();
   return nullptr;
 }
 
@@ -266,11 +262,10 @@ void Armature::PoseSkeleton() {
   skeleton.Update();
 }
 
-// Updates the nested armatures that are visible in the current pose: those whose placeholder is the
-// attachment of a slot.
+// Updates the nested armatures that are visible: those that a slot shows in the current pose.
 void Armature::UpdateNestedArmatures() {
   for (const auto& nested : nestedArmatures) {
-    const auto showsArmature = [&](const SlotPose& slot) { return slot.attachment == &nested->placeholder; };
+    const auto showsArmature = [&](const SlotPose& slot) { return slot.attachment == nested.get(); };
     const bool wasVisible = nested->isVisible;
     nested->isVisible = std::ranges::any_of(skeleton.pose.slots, showsArmature);
     if (!nested->isVisible) continue;

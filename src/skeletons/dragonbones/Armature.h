@@ -73,10 +73,10 @@ class Armature {
   /// Returns the attachment of the slot's selected display, which the slot shows unless the animation
   /// switches it. May be null.
   const Attachment* SelectedAttachment(std::size_t slot) const;
-  /// Returns the nested armature that is drawn in place of `attachment`, or null if the attachment isn't a
-  /// placeholder.
+  /// Returns the attachment as a nested armature, or null if it is something else, such as an image.
   NestedArmature* FindNestedArmature(const Attachment* attachment) const;
-  /// Creates the nested armatures among a slot's displays. `skin`: null for the armature's own displays.
+  /// Creates the nested armatures among a slot's displays, and adds them to `attachments`. `skin`: null for
+  /// the armature's own displays.
   void AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
                           const std::vector<Display>& slotDisplays, SlotAttachments& attachments);
   /// Creates the armature that a display refers to. Returns null if the file doesn't contain it.

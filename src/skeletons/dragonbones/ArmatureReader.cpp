@@ -54,7 +54,11 @@ BlendMode ReadBlendMode(const std::string& name) {
 }
 
 /// For each bone, returns the index of its parent in the file's list of bones, or -1 if it has no parent.
-std::vector<int> FindParents(const Json& bones, const IndexByName& indices) {
+std::vector<int> FindParents(const Json& bones) {
+  IndexByName indices;
+  for (std::size_t i = 0; i < bones.size(); ++i)
+    indices.try_emplace(Text(bones[i], "name"), static_cast<int>(i));
+
   std::vector<int> parents;
   for (const Json& bone : bones) {
     const std::string name = Text(bone, "parent");
@@ -219,24 +223,23 @@ int ArmatureReader::FindBoneByIndexInFile(float indexInFile) const {
 // Reads the bones. The file lists them in any order, but the skeleton needs parents before their children.
 void ArmatureReader::ReadBones() {
   const Json& sources = List(data, "bone");
-  IndexByName indexInFileByName;
-  for (std::size_t i = 0; i < sources.size(); ++i)
-    indexInFileByName.try_emplace(Text(sources[i], "name"), static_cast<int>(i));
-
-  const std::vector<int> parents = FindParents(sources, indexInFileByName);
+  const std::vector<int> parents = FindParents(sources);
   boneByIndexInFile.resize(sources.size());
   for (const int indexInFile : SortParentsFirst(parents)) {
     const Json& source = sources[indexInFile];
-    const int parent = parents[indexInFile];
-    boneByIndexInFile[indexInFile] = static_cast<int>(skeleton.bones.size());
-    skeleton.bones.push_back({.name = Text(source, "name"),
-                              .parent = parent < 0 ? -1 : boneByIndexInFile[parent],
+    const std::string name = Text(source, "name");
+    const int bone = static_cast<int>(skeleton.bones.size());
+    boneByIndexInFile[indexInFile] = bone;
+    boneByName.try_emplace(name, bone);
+
+    const int parentInFile = parents[indexInFile];
+    skeleton.bones.push_back({.name = name,
+                              .parent = parentInFile < 0 ? -1 : boneByIndexInFile[parentInFile],
                               .length = Number(source, "length"),
                               .inheritMode = ReadInheritMode(source),
                               .inheritsPosition = Flag(source, "inheritTranslation", true),
                               .setupPose = ReadPose(Find(source, "transform"))});
   }
-  for (const auto& [name, indexInFile] : indexInFileByName) boneByName[name] = boneByIndexInFile[indexInFile];
 }
 
 // Reads the slots: the layers of the character, each of which is attached to a bone.
@@ -321,7 +324,7 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
 
   const auto shape = std::make_shared<Shape>();
   shape->triangles = ReadTriangles(source, vertices.size());
-  // The bind pose converts from mesh coordinates to those of each bone that moves the mesh.
+  // The bones that move the mesh, each with the transform from mesh coordinates to those of the bone.
   BindPose bindPose;
   const bool isWeighted = !List(source, "weights").empty();
   if (isWeighted) {
@@ -337,8 +340,9 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
   const auto mesh = std::make_shared<Attachment>();
   mesh->name = display.name;
   mesh->shape = shape;
-  mesh->deformId = RegisterDeformableMesh(std::move(bindPose));
   mesh->uvs = std::move(uvs);
+  // Animations that deform the mesh need its bind pose.
+  mesh->deformId = RegisterDeformableMesh(std::move(bindPose));
   return mesh;
 }
 

@@ -21,6 +21,8 @@ constexpr float BounceCount = 3;
 
 // Sets up the text box of the story: finds its elements in the layout and sets their handlers.
 GameTextUI::GameTextUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
+  // Of the two buttons for auto mode, only the one that shows the current mode is visible.
+  const auto toggleAutoMode = [this] { onAutoModeChange(!autoOnButton->IsActive()); };
   layoutErrors += Ui::Binder(root)
                       .Bind("speakerBox", speakerBox)
                       .Bind("textBg", textBg)
@@ -33,10 +35,9 @@ GameTextUI::GameTextUI(Ui::Element& root, std::string& layoutErrors) : root(root
                       .Bind("autoOff", autoOffButton)
                       .Bind("readyIcon", readyIcon)
                       .Bind("tools", buttons)
-                      // Each button shows the current mode, and a tap on it switches to the other one.
-                      .OnClick("autoOn", [this] { onAutoModeChange(false); })
-                      .OnClick("autoOff", [this] { onAutoModeChange(true); })
-                      .OnClick("close", [this] { onHideButton(); })
+                      .OnClick("autoOn", toggleAutoMode)
+                      .OnClick("autoOff", toggleAutoMode)
+                      .OnClick("close", [this] { onCloseButton(); })
                       .Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
   japaneseText->SetActive(false);

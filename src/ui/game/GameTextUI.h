@@ -48,7 +48,7 @@ class GameTextUI {
   /// Called when the player turns auto mode on or off.
   std::function<void(bool on)> onAutoModeChange;
   /// Called when the player taps the button that hides the text box.
-  std::function<void()> onHideButton;
+  std::function<void()> onCloseButton;
   /// Called when the player taps a text that is too long for the box. Taps on other texts reach the story
   /// directly.
   std::function<void()> onScrollableTextTap;

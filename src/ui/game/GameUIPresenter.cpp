@@ -44,7 +44,7 @@ GameUIPresenter::GameUIPresenter(GameUIView& view, Engine& engine, Content& cont
   // A tap anywhere continues the story, but a text that can be scrolled intercepts the tap.
   view.TextBox().onScrollableTextTap = [&engine] { engine.QueueTap(); };
   // Pausing hides the text box, so that the player can look at the scene.
-  view.TextBox().onHideButton = [&content] { content.PauseIfRunning(); };
+  view.TextBox().onCloseButton = [&content] { content.PauseIfRunning(); };
   content.SetUiHost(this);
 }
 

@@ -79,30 +79,39 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
   }
 };
 
-// Sets up the display of the two quick-time games. The player wins a `CountGame` by pressing often enough,
-// and a `RhythmGame` by pressing at the right moments.
+// Sets up the display of the two quick-time games.
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
-  layoutErrors += Ui::Binder(root)
-                      .Bind("countGame", countGameView)
-                      .Bind("countHint", countHint)
-                      .Bind("dial", dial)
-                      .Bind("countFlash", countFlash)
-                      .Bind("counts", countPanel)
-                      .Bind("count", countText)
-                      .Bind("targetCount", targetCountText)
-                      .Bind("reached", reachedIcon)
-                      .Bind("rhythmGame", rhythmGameView)
-                      .Bind("track", track)
-                      .Bind("mark", mark)
-                      .Bind("markFlash", markFlash)
-                      .Bind("frames", pictureList)
-                      .Bind("passedCount", passedCountText)
-                      .Errors();
+  Ui::Binder binder(root);
+  BindCountGame(binder);
+  BindRhythmGame(binder);
+  layoutErrors += binder.Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
   AddCountdownRing();
   PrepareFlash(*countFlash);
   PrepareFlash(*markFlash);
   root.SetActive(false);
+}
+
+// Finds the elements of the game in which the player has to press a number of times before the time is up.
+void QuickTimeUI::BindCountGame(Ui::Binder& binder) {
+  binder.Bind("countGame", countGameView)
+      .Bind("countHint", countHint)
+      .Bind("dial", dial)
+      .Bind("countFlash", countFlash)
+      .Bind("counts", countPanel)
+      .Bind("count", countText)
+      .Bind("targetCount", targetCountText)
+      .Bind("reached", reachedIcon);
+}
+
+// Finds the elements of the game in which the player has to press whenever a picture reaches a mark.
+void QuickTimeUI::BindRhythmGame(Ui::Binder& binder) {
+  binder.Bind("rhythmGame", rhythmGameView)
+      .Bind("track", track)
+      .Bind("mark", mark)
+      .Bind("markFlash", markFlash)
+      .Bind("frames", pictureList)
+      .Bind("passedCount", passedCountText);
 }
 
 // Adds the ring that shows the remaining time to the dial of the count game.

@@ -21,6 +21,8 @@ class QuickTimeUI {
  private:
   class CountdownRing;
 
+  void BindCountGame(Ui::Binder& binder);
+  void BindRhythmGame(Ui::Binder& binder);
   void AddCountdownRing();
   void PrepareNewGame();
   void ShowCountGame(const CountGame& game);

@@ -22,6 +22,7 @@ class LoadingUI {
 
   /// Shows the loading screen, or fades it out. During the fade-out, taps already reach the screens below.
   void ShowScreen(bool visible);
+  void HideScreen() { ShowScreen(false); }
   bool IsScreenVisible() const { return isScreenShown; }
   using BusyLock = std::shared_ptr<const void>;
   /// Shows the busy indicator until all returned locks are destroyed. The indicator is hidden while the

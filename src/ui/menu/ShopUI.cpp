@@ -2,12 +2,14 @@
 
 #include <algorithm>
 
-#include "platform/ui/ImageView.h"
 #include "platform/ui/Layout.h"
 #include "ui/common/NonBreakingText.h"
 
 namespace Plotvane {
 namespace {
+
+/// Name of the icon next to a price in the layout.
+constexpr const char* CurrencyIconElement = "paidWith";
 
 TexturePtr TextureAt(const Ui::Element& icons, std::size_t index) {
   return dynamic_cast<const Ui::ImageView&>(*icons.Children()[index]).GetTexture();
@@ -99,19 +101,21 @@ TexturePtr ShopUI::FindIcon(const Product& product) const {
   return TextureAt(icons, std::min(static_cast<std::size_t>(previousCount), lastIcon));
 }
 
-// Shows a product's icon, currency, amount and price in a tile of the shop.
+// Shows a product's icon, amount and price in a tile of the shop.
 void ShopUI::FillTile(Ui::Element& tile, const Product& product) {
   tile.Find<Ui::ImageView>("icon")->SetTexture(FindIcon(product));
-  // The tile of the hot deal has no icon for the currency: hot deals are always sold for real money.
-  if (auto* const currencyIcon = tile.Find<Ui::ImageView>("paidWith")) {
-    const bool isSoldForMoney = !product.currency;
-    currencyIcon->SetActive(!isSoldForMoney);
-    if (!isSoldForMoney)
-      currencyIcon->SetTexture(TextureAt(*currencyIcons, static_cast<std::size_t>(*product.currency)));
-  }
   tile.Find<Ui::Text>("amount")->SetText("× " + std::to_string(product.amount));
   tile.Find<Ui::Text>("price")->SetText(NonBreakingText::Apply(product.priceText));
+  // The tile of the hot deal has no currency icon: hot deals are always sold for real money.
+  if (auto* const icon = tile.Find<Ui::ImageView>(CurrencyIconElement))
+    SetCurrencyIcon(*icon, product.currency);
   dynamic_cast<Ui::Button&>(tile).onClick = product.onClick;
+}
+
+// Hides the icon if the product is sold for real money.
+void ShopUI::SetCurrencyIcon(Ui::ImageView& icon, std::optional<Currency> currency) {
+  icon.SetActive(currency.has_value());
+  if (currency) icon.SetTexture(TextureAt(*currencyIcons, static_cast<std::size_t>(*currency)));
 }
 
 }  // namespace Plotvane

@@ -10,7 +10,7 @@ namespace Plotvane {
 namespace {
 
 // As fractions of the reel's width.
-constexpr float SymbolSpacing = 0.8f, SymbolWidth = 0.7f;
+constexpr float SymbolSpacingFraction = 0.8f, SymbolWidthFraction = 0.7f;
 /// Maximum distance of the middle symbol from the reel's center, as a fraction of the symbol spacing.
 constexpr float MaxMiddleSymbolDistance = 0.3f;
 /// How much the middle symbol grows while it pulses.
@@ -92,31 +92,29 @@ void Reel::Paint(Ui::ElementPainter& painter) const {
 // Draws all symbols at the current position of the reel, shifted by `offsetInTurns`.
 void Reel::DrawSymbols(Ui::ElementPainter& painter, float offsetInTurns, float opacity) const {
   const auto symbolCount = static_cast<float>(symbols.size());
-  const float symbolSpacing = SymbolSpacing * Area().width;
+  const float symbolSpacing = SymbolSpacingFraction * Area().width;
   for (std::size_t i = 0; i < symbols.size(); ++i) {
     const float symbolPosition = static_cast<float>(i) / symbolCount;
-    const float turnsFromMiddle = NearestToZero(symbolPosition - position + offsetInTurns);
-    const float y = turnsFromMiddle * symbolCount * symbolSpacing;
-    DrawSymbol(painter, symbols[i], y, opacity);
+    // 0 for the symbol in the middle, 1 for the next one above it.
+    const float symbolsFromMiddle = NearestToZero(symbolPosition - position + offsetInTurns) * symbolCount;
+    const bool isInMiddle = std::abs(symbolsFromMiddle) < MaxMiddleSymbolDistance;
+    const float scale = isInMiddle ? middleSymbolScale : 1;
+    DrawSymbol(painter, symbols[i], symbolsFromMiddle * symbolSpacing, scale, opacity);
   }
 }
 
 // Draws a symbol unless it is outside of the reel's area. `y`: its height above the middle of the reel, in
 // canvas units.
-void Reel::DrawSymbol(Ui::ElementPainter& painter, const TexturePtr& symbol, float y, float opacity) const {
-  const float reelWidth = Area().width, symbolSpacing = SymbolSpacing * reelWidth;
-  // Symbols are roughly square and narrower than the reel, so none is taller than the reel is wide.
-  const float maxSymbolHeight = reelWidth;
-  const bool isVisible = std::abs(y) <= (Area().height + maxSymbolHeight) / 2;
-  if (!isVisible) return;
-
-  const bool isInMiddle = std::abs(y) < MaxMiddleSymbolDistance * symbolSpacing;
-  const float width = SymbolWidth * reelWidth * (isInMiddle ? middleSymbolScale : 1);
+void Reel::DrawSymbol(Ui::ElementPainter& painter, const TexturePtr& symbol, float y, float scale,
+                      float opacity) const {
+  const float width = SymbolWidthFraction * Area().width * scale;
   const float height = width * static_cast<float>(symbol->Height()) / static_cast<float>(symbol->Width());
   const Vec2 center = Area().Center() + Vec2{0, y};
-  const Rect area{center.x - width / 2, center.y - height / 2, width, height};
+  const Rect symbolArea{center.x - width / 2, center.y - height / 2, width, height};
+  const bool isVisible = !symbolArea.Intersect(Area()).IsEmpty();
+  if (!isVisible) return;
   const Rect wholeTexture{0, 0, 1, 1};
-  painter.DrawTexture(symbol, area, wholeTexture, /*radius=*/0, {1, 1, 1, opacity});
+  painter.DrawTexture(symbol, symbolArea, wholeTexture, /*cornerRadius=*/0, {1, 1, 1, opacity});
 }
 
 }  // namespace Plotvane

@@ -38,7 +38,8 @@ class Reel : public Ui::Element {
 
  private:
   void DrawSymbols(Ui::ElementPainter& painter, float offsetInTurns, float opacity) const;
-  void DrawSymbol(Ui::ElementPainter& painter, const TexturePtr& symbol, float y, float opacity) const;
+  void DrawSymbol(Ui::ElementPainter& painter, const TexturePtr& symbol, float y, float scale,
+                  float opacity) const;
 
   const std::vector<TexturePtr> symbols;
   float position = 0;

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace Plotvane {
+
+/// An event or an interpolation of a `CommandTimeline`.
+struct TimelineEntry {
+  /// Empty if no jump leads to this entry.
+  std::string id;
+  int startMs;
+  /// The same as `startMs` for events: they have no duration.
+  int endMs;
+  /// Increase of an interpolation's progress per millisecond.
+  float progressPerMs = 0;
+  /// Above 0 if an interpolation depends on the positions of other objects. See `CommandTimeline::AddLerp`.
+  int order = 0;
+  /// Receives the seconds since an event was due, or the progress of an interpolation from 0 to 1.
+  std::function<void(float)> callback;
+
+  bool IsEvent() const { return startMs == endMs; }
+};
+
+/// A section of a `CommandTimeline`. At its end, the clock stops until a jump leads to another segment.
+class TimelineSegment {
+ public:
+  explicit TimelineSegment(int startMs) : startMs(startMs) {}
+
+  void Add(TimelineEntry entry);
+  /// Returns the entries sorted by start time. Entries with the same start time keep the order in which they
+  /// were added.
+  const std::vector<TimelineEntry>& Entries() const;
+  int StartMs() const { return startMs; }
+  /// Returns the time at which the last entry ends, or 0 if there are no entries.
+  int EndMs() const { return endMs; }
+  /// Returns the time at which a fast-forward through the whole segment begins. It is early enough to include
+  /// interpolations that end when the segment starts.
+  int FastForwardStartMs() const { return startMs - 3; }
+
+  /// Index of the segment from which the player came to this one. Only jumps to later segments are stored.
+  std::size_t enteredFrom = 0;
+
+ private:
+  int startMs;
+  int endMs = 0;
+  /// Sorted when they are needed: inserting each entry at its position would be slow.
+  mutable std::vector<TimelineEntry> entries;
+  mutable bool isSorted = true;
+};
+
+}  // namespace Plotvane
