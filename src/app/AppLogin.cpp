@@ -5,7 +5,8 @@
 namespace Plotvane {
 
 Task<> AppController::StoreCredentials() {
-  while (!identity->Store()) co_await loading->ShowMessage("", stage->texts.Get("IDENTITY_NOT_STORED"));
+  while (!identity->StoreCredentials())
+    co_await loading->ShowMessage("", stage->texts.Get("IDENTITY_NOT_STORED"));
 }
 
 Task<GameService::LoginResult> AppController::Login() {

@@ -23,7 +23,7 @@ Task<Result<>> GameService::LoadStory(Records::DramaPackageInfo package) {
   // The server stores the player's progress by the ids of its episodes: the story can't be played without
   // them.
   const bool hasEpisodeIds = story.serverEpisodes && !story.serverEpisodes->empty();
-  if (!hasEpisodeIds) co_return Fail("The server offers no story package");
+  if (!hasEpisodeIds) co_return Fail("The server sent no list of episodes");
 
   std::optional<Data::DramaData> cached = ReadCache<Data::DramaData>(StoryFileName);
   const bool isComplete = cached && cached->drama && !cached->assets.empty();

@@ -138,8 +138,8 @@ void CommandTimeline::PlayFromStart(int toMs) {
   Advance(BeforeStart, ClampToSpan(toMs));
 }
 
-// Advances the clock by the duration of a frame, and plays everything that is due by then. The clock stops at
-// the end of the current segment.
+// Advances the clock by the duration of a frame, and plays everything that is due by then. At `GetEnd`, the
+// clock stops or, in a loop, continues at the start of the loop.
 void CommandTimeline::Tick(float seconds) {
   const int newTimeMs = AddMs(timeMs, ToMs(speed * seconds));
   // Events can't be undone. To run backwards, play the segment again up to the earlier time.
@@ -187,26 +187,20 @@ int CommandTimeline::ClampToSpan(int newTimeMs) const {
   return newTimeMs < startMs ? startMs : std::min(newTimeMs, GetEnd());
 }
 
+// Plays everything up to `GetEnd` at once, for example because the player has tapped during an animation.
 bool CommandTimeline::FinishSpan() {
-  const bool isBeforeEnd = timeMs < GetEnd();
-  FinishSegment(playMode);
-  return isBeforeEnd;
-}
-
-// Fast-forwards to the end of the current segment, for example because the player has tapped during an
-// animation. Callbacks can query `newMode`.
-void CommandTimeline::FinishSegment(PlayMode newMode) {
-  playMode = newMode;
   const int endMs = GetEnd();
+  const bool isBeforeEnd = timeMs < endMs;
   // Until playback has started, the events at 0 ms are due, too.
   const int fromMs = hasStarted ? timeMs : BeforeStart;
-  if (fromMs == endMs) return;
+  if (fromMs == endMs) return isBeforeEnd;
 
   hasStarted = true;
   DeferRequestsDuring([&] {
     FastForwardEntries(segments[currentSegment].Entries(), fromMs, endMs, isCanceled);
     timeMs = endMs;
   });
+  return isBeforeEnd;
 }
 
 void CommandTimeline::SeekToEnd() {

@@ -84,7 +84,7 @@ class CommandTimeline {
 
   // Functions for playing the timeline
 
-  /// Advances the clock by the duration of a frame, but not beyond the end of the current segment.
+  /// Advances the clock by the duration of a frame, but not beyond `GetEnd`.
   void Tick(float seconds);
   /// Plays everything that is due after `fromMs`, up to and including `toMs`, and sets the clock to `toMs`.
   void Advance(int fromMs, int toMs);
@@ -92,12 +92,12 @@ class CommandTimeline {
   /// Limits playback to a part of the current segment. With `loop`, repeats this part.
   void SetSpan(float startSeconds, float endSeconds, bool loop);
   void SetSpeed(float factor) { speed = factor; }
-  /// Fast-forwards to the end of the current segment. Returns false if the clock was already there.
+  /// Fast-forwards to `GetEnd`. Returns false if the clock was already there.
   bool FinishSpan();
   /// Plays the entries of all segments, and moves the clock to the end of the last one.
   void SeekToEnd();
   /// Moves the clock to an entry and plays everything before it, so that the scene looks as if the player had
-  /// watched it. If `playAfterJump` is false, entries that are due at the same time as the target, but were
+  /// read it. If `playAfterJump` is false, entries that are due at the same time as the target, but were
   /// added later, aren't played.
   void JumpImpl(const JumpTarget& targetID, bool playAfterJump);
   /// Continues a saved game at an entry. Must be called on a new timeline. `passedSegments`: the indexes of
@@ -129,13 +129,14 @@ class CommandTimeline {
  private:
   /// Tells callbacks why the current segment is played.
   enum class PlayMode {
-    /// The player watches the segment.
+    /// The player is reading the segment.
     Normal,
     /// A jump leaves the segment and plays its remaining entries at once.
     FinishSegment,
-    /// The player has already read the segment. It is played again to restore the scene.
+    /// The player has already read the segment. Its entries are played again to restore the scene.
     ReplaySegment,
-    /// The player never reads the segment: a jump leads past it.
+    /// The player never reads the segment: a jump leads past it. Its entries are played, too, but some
+    /// callbacks do nothing, such as those of texts and assignments.
     SkipSegment,
   };
   /// The part of a segment that `SetSpan` has selected.
@@ -160,7 +161,6 @@ class CommandTimeline {
   void PlayFromStart(int toMs);
   void RestartLoop(int timeWithoutLoopMs);
   int ClampToSpan(int newTimeMs) const;
-  void FinishSegment(PlayMode newMode);
 
   // Callbacks can request to jump or to clear the timeline. Requests are deferred while entries are played.
 
@@ -197,7 +197,8 @@ class CommandTimeline {
   float speed;
   /// Without a value, the whole segment is played.
   std::optional<Span> span;
-  /// Whether `Tick` or `FinishSpan` have been called. The first call also plays the events at 0 ms.
+  /// Set by the first call of `Tick` or `FinishSpan`, or by the first jump to a later segment. That call also
+  /// plays the events at 0 ms.
   bool hasStarted;
   PlayMode playMode = PlayMode::Normal;
 

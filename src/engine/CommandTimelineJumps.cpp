@@ -92,12 +92,13 @@ void CommandTimeline::StorePath(const std::vector<std::size_t>& passedSegments) 
 // Jumps to a later segment, after playing the rest of the current one.
 void CommandTimeline::JumpForward(const EntryPosition& target, PlayMode currentSegmentMode,
                                   bool playAfterJump) {
-  FinishSegment(currentSegmentMode);
+  playMode = currentSegmentMode;
+  FinishSpan();
   FastForwardTo(target, /*firstSegment=*/currentSegment + 1, playAfterJump);
 }
 
 // Moves the clock to the target. Before that, plays everything from the start of `firstSegment` to the
-// target, so that the scene looks as if the player had watched it.
+// target, so that the scene looks as if the player had read it.
 void CommandTimeline::FastForwardTo(const EntryPosition& target, std::size_t firstSegment,
                                     bool playAfterJump) {
   std::span<const TimelineEntry> targetEntries = segments[target.segment].Entries();

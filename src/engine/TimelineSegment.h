@@ -9,7 +9,7 @@ namespace Plotvane {
 
 /// An event or an interpolation of a `CommandTimeline`.
 struct TimelineEntry {
-  /// Empty if no jump leads to this entry.
+  /// Jumps find the entry by this id. Empty if they can't lead to it.
   std::string id;
   int startMs;
   /// The same as `startMs` for events: they have no duration.

@@ -21,7 +21,7 @@ void SpawnShape::StartBurst(int particleCount) {
   const float arcAngle = settings.params.angle;
   const bool isFullCircle = 2 * Pi - arcAngle < FullCircleTolerance;
   if (isFullCircle) {
-    // Starting at 0 instead would rotate existing effects whose `arcAngle` isn't exactly a full turn.
+    // Start at `arcAngle`, which is almost the same direction as 0. Existing effects rely on the difference.
     nextAngle = arcAngle;
     angleStep = arcAngle / static_cast<float>(particleCount);
   } else {

@@ -31,7 +31,7 @@ class PlayerIdentity {
 
   /// Stores the credentials if they aren't stored yet. Returns false if that fails. No account should be
   /// created then: it would be lost when the program ends.
-  bool Store();
+  bool StoreCredentials();
 
   using SignInCallback = std::function<void(std::optional<std::string> playerId)>;
   /// Signs in to the device's game services. Calls `onFinished` with the player's id, or without a value if

@@ -205,8 +205,8 @@ bool Canvas::DispatchKeyboard(const Input& input) {
   const bool isContinueKeyPressed = !isTyping && (input.spacePressed || hasUnhandledEnter);
   if (!isContinueKeyPressed) return false;
   if (keyboardNavigation.IsStoryCovered()) {
-    // The key is meant for the dialog that covers the story.
-    keyboardNavigation.ActivateOverlay();
+    // The key is meant for the overlay, such as a dialog, that covers the story.
+    keyboardNavigation.ActivateOnlyControlOfOverlay();
     return false;
   }
   keyboardNavigation.Deselect();

@@ -201,9 +201,9 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
 
 void ElementPainter::DrawHalos(const TextToDraw& text) {
   DrawGlyphs(text, /*asHalos=*/true);
-  // Start a new draw call for the letters. `FramePainter` compares each draw call with the previous frame,
-  // and redraws everything from the first to the last difference. When a new letter appears, a shared call
-  // would differ in its halo and in the letter itself, with all other letters in between.
+  // Start a new draw call for the letters. If shapes are added to a draw call, `FramePainter` redraws
+  // everything from the first to the last difference. In a shared call, a new letter would add its halo and
+  // itself, with all other letters in between.
   SendBatchToPainter();
   painter.Submit();
 }

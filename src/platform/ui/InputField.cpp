@@ -364,7 +364,7 @@ void InputField::PaintCaret(ElementPainter& painter, Vec2 textOrigin, float care
 
 // Applies an attribute that a layout file sets for the field. Returns false if it's unknown.
 bool InputField::ReadAttributeIfKnown(const Attribute& attribute) {
-  // Only the size and the position of the field can differ in landscape. `Element` reads them.
+  // In landscape, only the width, height and position can differ, not the font size. `Element` reads them.
   if (attribute.landscape) return Element::ReadAttributeIfKnown(attribute);
   const std::string_view key = attribute.name;
   if (key == "text") {

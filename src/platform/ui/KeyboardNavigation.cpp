@@ -230,7 +230,7 @@ void KeyboardNavigation::Select(Element* element) {
   ScrollIntoView(*element);
 }
 
-// Finds the elements that the keyboard can reach: if a dialog covers the screen, only those of the dialog.
+// Finds the elements that the keyboard can reach: if an overlay covers the screen, only those of the overlay.
 KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
   ReachableElements reachable;
   CollectReachable(root, root.Area(), reachable);
@@ -272,7 +272,7 @@ void KeyboardNavigation::UpdateSelection() {
   const bool isSelectionReachable = FindCurrentControl(scope) != nullptr;
   if (isSelectionReachable) return;
   if (scope.overlay) return MoveSelectionToOverlay(scope);
-  // No dialog covers the story any more. Select nothing, so that Enter continues the story.
+  // No overlay covers the story any more. Select nothing, so that Enter continues the story.
   selectionsBelowOverlays.clear();
   Select(nullptr);
 }
@@ -339,7 +339,7 @@ bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
 
   isActive = true;
   Element* const current = FindCurrentControl(scope);
-  // If nothing is selected, start at the initial control: it already looks different from the others.
+  // If nothing is selected, treat the initial control as selected: it is highlighted from the start.
   Element* const start = current ? current : FindInitialControl(scope);
   Element* const neighbor = start ? FindNeighbor(scope.controls, *start, direction) : nullptr;
   if (neighbor) {
@@ -350,8 +350,8 @@ bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
   return true;
 }
 
-// Activates the selected control or the default control. If there is neither, selects the first control of a
-// dialog. Returns false if there was nothing to activate or select.
+// Activates the selected control or the default control. If there is neither, selects the first control of an
+// overlay. Returns false if there was nothing to activate or select.
 bool KeyboardNavigation::HandleEnterKey() {
   const Scope scope = FindCurrentScope();
   Element* const target = FindEnterKeyTarget(scope, FindCurrentControl(scope));
@@ -409,7 +409,7 @@ bool KeyboardNavigation::IsStoryCovered() const {
   return FindCurrentScope().overlay != nullptr;
 }
 
-void KeyboardNavigation::ActivateOverlay() {
+void KeyboardNavigation::ActivateOnlyControlOfOverlay() {
   const Scope scope = FindCurrentScope();
   if (!scope.overlay) return;
   if (scope.overlay->isDefaultControl) {

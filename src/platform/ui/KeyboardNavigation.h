@@ -34,7 +34,7 @@ class KeyboardNavigation {
   /// Activates the topmost overlay itself if it's the default control. Otherwise, activates the control in
   /// it, such as the "OK" button of a message. Does nothing if there are several controls or if the arrow
   /// keys can scroll the overlay.
-  void ActivateOverlay();
+  void ActivateOnlyControlOfOverlay();
 
  private:
   /// The elements that the keyboard can reach: everything above the topmost overlay, and the overlay itself.

@@ -159,7 +159,7 @@ void Text::Paint(ElementPainter& painter) const {
 
 // Applies an attribute that a layout file sets for the text. Returns false if it's unknown.
 bool Text::ReadAttributeIfKnown(const Attribute& attribute) {
-  // Only the size and the position of the element can differ in landscape. `Element` reads them.
+  // In landscape, only the width, height and position can differ, not the font size. `Element` reads them.
   if (attribute.landscape) return Element::ReadAttributeIfKnown(attribute);
   const std::string_view key = attribute.name;
   if (key == "text") {

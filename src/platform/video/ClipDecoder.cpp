@@ -200,7 +200,8 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
 }
 
 /// Returns when the next frame is due: in seconds since the first video frame, including previous loop
-/// iterations. `timestamp`: the frame's time in the file.
+/// iterations. `timestamp`: the frame's time in the file. The first frame of an iteration also sets
+/// `timestampOffset`, which is needed for the following frames.
 double ClipDecoder::ComputeStartTime(double timestamp) {
   if (IsAtLoopStart()) {
     // Some encoders let all timestamps start slightly later than 0.

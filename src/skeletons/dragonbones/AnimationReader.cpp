@@ -21,9 +21,9 @@ auto ReadValues(const std::vector<Frame>& frames, Read&& read) {
 
 /// Adds the channels of one bone, slot or constraint to an animation.
 template <class Pose>
-class PartChannels {
+class ChannelWriter {
  public:
-  PartChannels(std::vector<Channel<Pose>>& channels, int part, const Pose& setupPose)
+  ChannelWriter(std::vector<Channel<Pose>>& channels, int part, const Pose& setupPose)
       : setupPose(setupPose), channels(channels), part(part) {}
 
   /// Animates a property that has the value `values[i]` at `frames[i]`. If all values equal the setup pose,
@@ -81,9 +81,9 @@ std::vector<float> ReadRotations(const std::vector<Frame>& frames, const char* m
 }
 
 /// Adds the channels of one bone to an animation. The values in the file are relative to the setup pose.
-class BoneChannels : public PartChannels<BonePose> {
+class BoneChannelWriter : public ChannelWriter<BonePose> {
  public:
-  using PartChannels::PartChannels;
+  using ChannelWriter::ChannelWriter;
 
   void AddPosition(const std::vector<Frame>& frames) {
     Add(&BonePose::x, frames, [&](const Json& data) { return setupPose.x + Number(data, "x"); });
@@ -109,7 +109,7 @@ class BoneChannels : public PartChannels<BonePose> {
 };
 
 /// Reads bone animations of format 5.0, in which each frame has a complete transform.
-void ReadTransformFrames(const Json& list, float frameRate, BoneChannels& channels) {
+void ReadTransformFrames(const Json& list, float frameRate, BoneChannelWriter& channelWriter) {
   static const Json noTransform = Json::object();
   std::vector<Frame> frames = ReadFrames(list, frameRate);
   // The values aren't members of the frame itself, but of its "transform".
@@ -117,20 +117,20 @@ void ReadTransformFrames(const Json& list, float frameRate, BoneChannels& channe
     const Json* const transform = Find(*frame.data, "transform");
     frame.data = transform ? transform : &noTransform;
   }
-  channels.AddPosition(frames);
-  channels.AddScale(frames, "scX", "scY");
-  channels.AddRotation(frames, "skY");
-  channels.AddShear(frames,
-                    [](const Json& data) { return WrapDegrees(Number(data, "skX") - Number(data, "skY")); });
+  channelWriter.AddPosition(frames);
+  channelWriter.AddScale(frames, "scX", "scY");
+  channelWriter.AddRotation(frames, "skY");
+  channelWriter.AddShear(
+      frames, [](const Json& data) { return WrapDegrees(Number(data, "skX") - Number(data, "skY")); });
 }
 
 /// Reads bone animations of format 5.5, in which position, scale and rotation have separate frames.
-void ReadSeparateFrames(const Json& timeline, float frameRate, BoneChannels& channels) {
-  channels.AddPosition(ReadFrames(List(timeline, "translateFrame"), frameRate));
-  channels.AddScale(ReadFrames(List(timeline, "scaleFrame"), frameRate), "x", "y");
+void ReadSeparateFrames(const Json& timeline, float frameRate, BoneChannelWriter& channelWriter) {
+  channelWriter.AddPosition(ReadFrames(List(timeline, "translateFrame"), frameRate));
+  channelWriter.AddScale(ReadFrames(List(timeline, "scaleFrame"), frameRate), "x", "y");
   const std::vector<Frame> rotations = ReadFrames(List(timeline, "rotateFrame"), frameRate);
-  channels.AddRotation(rotations, "rotate");
-  channels.AddShear(rotations, [](const Json& data) { return Number(data, "skew"); });
+  channelWriter.AddRotation(rotations, "rotate");
+  channelWriter.AddShear(rotations, [](const Json& data) { return Number(data, "skew"); });
 }
 
 /// Returns the color of a frame. Some files call it "color", others "value". Returns null if the frame has no
@@ -301,9 +301,9 @@ void ArmatureReader::ReadBoneFrames(const Json& source, Animation& animation) {
   for (const Json& timeline : List(source, "bone")) {
     const int bone = FindIndex(Text(timeline, "name"), boneByName);
     if (bone < 0) continue;
-    BoneChannels channels(animation.bones, bone, skeleton.bones[bone].setupPose);
-    ReadTransformFrames(List(timeline, "frame"), frameRate, channels);
-    ReadSeparateFrames(timeline, frameRate, channels);
+    BoneChannelWriter channelWriter(animation.bones, bone, skeleton.bones[bone].setupPose);
+    ReadTransformFrames(List(timeline, "frame"), frameRate, channelWriter);
+    ReadSeparateFrames(timeline, frameRate, channelWriter);
   }
 }
 
@@ -356,8 +356,8 @@ void ArmatureReader::ReadColorFrames(const Json& list, int slot, Animation& anim
     const Json* const color = FindColor(data);
     return color ? ReadColor(*color) : SlotPose();
   });
-  PartChannels<SlotPose> channels(animation.slots, slot, skeleton.slots[slot].setupPose);
-  for (const auto component : ColorComponents) channels.AddChannel(component, frames, poses);
+  ChannelWriter<SlotPose> channelWriter(animation.slots, slot, skeleton.slots[slot].setupPose);
+  for (const auto component : ColorComponents) channelWriter.AddChannel(component, frames, poses);
 }
 
 // Reads the animated settings of inverse kinematics, which moves an arm or leg so that its end reaches a
@@ -370,11 +370,11 @@ void ArmatureReader::ReadIkFrames(const Json& source, Animation& animation) {
     const int index = static_cast<int>(constraint - skeleton.constraints.begin());
     std::vector<Frame> frames = ReadFrames(List(timeline, "frame"), frameRate);
     const std::vector<ConstraintPose> poses = ReadValues(frames, ReadIkPose);
-    PartChannels<ConstraintPose> channels(animation.constraints, index, constraint->setupPose);
-    channels.AddChannel(&ConstraintPose::mix, frames, poses);
+    ChannelWriter<ConstraintPose> channelWriter(animation.constraints, index, constraint->setupPose);
+    channelWriter.AddChannel(&ConstraintPose::mix, frames, poses);
     // The bend direction can't be interpolated: it changes at the frame.
     for (Frame& frame : frames) frame.ease = Ease::Hold;
-    channels.AddChannel(&ConstraintPose::bendsPositive, frames, poses);
+    channelWriter.AddChannel(&ConstraintPose::bendsPositive, frames, poses);
   }
 }
 

@@ -245,8 +245,8 @@ bool Armature::UpdatePoseIfChanged() {
   return true;
 }
 
-// Computes the pose of the skeleton from the selected displays, the animation and the bone offsets, in this
-// order.
+// Computes the pose of the skeleton from the selected attachments, the animation and the bone offsets, in
+// this order.
 void Armature::PoseSkeleton() {
   skeleton.ResetPose();
   Pose& pose = skeleton.pose;

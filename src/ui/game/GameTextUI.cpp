@@ -41,7 +41,7 @@ GameTextUI::GameTextUI(Ui::Element& root, std::string& layoutErrors) : root(root
                       .Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
   japaneseText->SetActive(false);
-  designedJapaneseFontSize = japaneseText->FontSize();
+  japaneseFontSizeInLayout = japaneseText->FontSize();
   autoOnButton->SetActive(false);
   textView->onTap = [this] { onScrollableTextTap(); };
   root.onFrame = [this](float seconds) { Update(seconds); };
@@ -164,8 +164,8 @@ int GameTextUI::FitJapaneseFontSize() {
   if (charWidthPerFontSize <= 0 || lineWidth <= 0) return MinJapaneseCharsPerLine;
   // At this font size, a single character would fill the line. Half of it leaves room for two, and so on.
   const float singleCharFontSize = lineWidth / charWidthPerFontSize;
-  const int charsAtDesignedSize = static_cast<int>(singleCharFontSize / designedJapaneseFontSize);
-  const int charsPerLine = std::max(MinJapaneseCharsPerLine, charsAtDesignedSize);
+  const int charsAtSizeInLayout = static_cast<int>(singleCharFontSize / japaneseFontSizeInLayout);
+  const int charsPerLine = std::max(MinJapaneseCharsPerLine, charsAtSizeInLayout);
   japaneseText->SetFontSize(std::floor(singleCharFontSize / static_cast<float>(charsPerLine)));
   return charsPerLine;
 }

@@ -78,7 +78,7 @@ class GameTextUI {
   /// The text of the story, before it is wrapped.
   std::string message;
   /// Font size of Japanese texts in the layout file.
-  float designedJapaneseFontSize = 0;
+  float japaneseFontSizeInLayout = 0;
   /// Width of the text box when the last Japanese text was wrapped.
   float lastLineWidth = 0;
   /// The text that is appearing letter by letter. No value once all of it is visible.

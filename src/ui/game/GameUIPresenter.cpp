@@ -147,9 +147,9 @@ void GameUIPresenter::AddQuestion(const std::string& optionText, const std::stri
 //  2. The first tap on the option shows a button with the price. A tap on that button calls this function
 //     (see `QuestionUI`).
 //  3. This function requests the price again, because an earlier purchase whose response was lost may have
-//     succeeded. If the price is below 1, the option is selected immediately.
+//     succeeded. If the option is free or already paid for, it is selected immediately.
 //  4. `BuyPremium` resolves any pending payment, checks the price and the player's balance, and pays.
-//  5. If the option still has a price afterwards, it isn't selected. The player has to tap again, so that
+//  5. If the option is still unpaid afterwards, it isn't selected. The player has to tap again, so that
 //     each tap pays only once.
 //  6. As a last check, `Content::IListener::OnChoice` rejects the selected option if it isn't paid for.
 void GameUIPresenter::SelectOrBuyOption(const std::string& purchaseID, const Action& selectOption) {

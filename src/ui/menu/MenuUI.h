@@ -87,7 +87,7 @@ class MenuUI {
 
   Ui::Element& GetScreenElement(Screen screen) const;
   void ShowSettings(Screen settingsScreen);
-  void Open(Screen screen, bool hasBackButton, bool isStoryLoaded);
+  void Open(Screen screen, bool hasBackButton, bool closable);
   void HideScreens();
   void UpdateHeader();
   /// Returns to the main menu if the screen was opened from there, otherwise to the story.
