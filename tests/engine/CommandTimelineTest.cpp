@@ -177,6 +177,38 @@ TEST_F(CommandTimelineTest, DefersJumpAndClearRequestedByCallbacks) {
   EXPECT_FALSE(timeline.HasEvent("never"));
 }
 
+TEST_F(CommandTimelineTest, RequestedJumpHasSameEffectAtAnyFrameRate) {
+  struct Case {
+    const char* target;
+    std::vector<std::string> expectedEvents;
+  };
+  const Case cases[] = {
+      {"earlier", {"earlier"}}, {"current", {"rest"}}, {"later", {"rest in fast-forward", "later"}}};
+  for (const auto& [target, expectedEvents] : cases) {
+    for (const float frameSeconds : {0.1f, 5.0f}) {
+      timeline.Clear();
+      Event("earlier", 0);
+      timeline.AddSegment();
+      Event("current", 1);
+      // In a long frame, "rest" is due together with this event.
+      timeline.AddEvent("jump", 2, [&, target = target](float) {
+        timeline.PrepareForJump(target);
+        timeline.JumpImpl(target, true);
+      });
+      timeline.AddEvent("rest", 3, [&](float) {
+        fired.emplace_back(timeline.IsFastForwarding() ? "rest in fast-forward" : "rest");
+      });
+      timeline.AddSegment();
+      Event("later", 4);
+      timeline.Tick(0);
+      timeline.JumpImpl("current", true);
+      Fired();
+      for (float time = 0; time < 5; time += frameSeconds) timeline.Tick(frameSeconds);
+      EXPECT_EQ(Fired(), expectedEvents) << "jump to " << target << ", " << frameSeconds << " s per frame";
+    }
+  }
+}
+
 TEST_F(CommandTimelineTest, ContinuesAfterCallbackThrows) {
   timeline.AddEvent("", 0, [](float) { throw std::runtime_error("expected by this test"); });
   Event("next", 0);

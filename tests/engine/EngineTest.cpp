@@ -201,6 +201,20 @@ TEST_F(EngineTest, CanBeDestroyedWhileLoadingResources) {
   EXPECT_THAT(module->TakeEvents(), IsEmpty());
 }
 
+TEST_F(EngineTest, PlaysNewCommandsAfterNextJump) {
+  Play({State("one", {Make("a", 0), Make("b", 1)})});
+  engine.Load({});
+  module->TakeEvents();
+  bool ready = false;
+  engine.SetCommands({Make("c", 0), Make<InteractiveCommand>("wait", 1), Make("d", 2)},
+                     [&] { ready = true; });
+  EXPECT_TRUE(ready);
+  for (int i = 0; i < 5; ++i) RunFrame();
+  EXPECT_THAT(module->TakeEvents(), ElementsAre("b")) << "the previous commands continue until the jump";
+  engine.Jump("d");
+  EXPECT_THAT(module->TakeEvents(), ElementsAre("start", "c", "wait", "d"));
+}
+
 TEST_F(EngineTest, LoadsStateThatContainsRequestedCommand) {
   Play({State("one", {Make("a", 0)}),
         State("two", {Make("b", 0), Make<Commands::UI::WaitInput>("wait", 1), Make("c", 2), Make("d", 3)})});

@@ -334,6 +334,23 @@ TEST_F(SceneNodesTest, ScrollingImageSupportsPerspective) {
                 {155, 98, Blue}});
 }
 
+TEST_F(SceneNodesTest, PerspectiveDoesNotChangeColorOfScrollingImage) {
+  const auto sky = [&](const std::string& id, float x, float perspective) {
+    return Describe<ImageScrollNode::Description>(id, [&](auto& image) {
+      image.layer = "near", image.x = x, image.w = 100, image.h = 100, image.perspy = perspective;
+      image.r = 1, image.g = 0.6F, image.b = 0.2F, image.a = 0.5F;
+    });
+  };
+  layout.descriptions = {sky("flat", 0, 0), sky("leaning", 100, 0.5F)};
+  AddState("start");
+  ShowObject("flat");
+  ShowObject("leaning");
+  Play();
+  // The images are half transparent, in front of a black background.
+  constexpr Pixel darkOrange{128, 77, 26};
+  ExpectPixels({{50, 50, darkOrange}, {150, 50, darkOrange}});
+}
+
 TEST_F(SceneNodesTest, TransparentAreasMoveWithScrollingTexture) {
   // Opaque in the left half, transparent in the right half.
   AddImage("fence.png", 64, 64, [](int x, int) { return x < 32 ? Red : Clear; });

@@ -203,6 +203,14 @@ TEST(ParticleEffectTest, ParticlesSpawnSubEmittersDuringLifetime) {
   EXPECT_THAT(ValuesOf(test.effect.particles, X), FloatsNear({0, 38.4F, 41.6F}));
 }
 
+TEST(ParticleEffectTest, StartsHalfwayEmitterOnceIfFirstFrameIsLong) {
+  // The particle passes the age of half a second in the update that creates it.
+  const std::string singleBurst = R"("infinite": true, "spawnFrequencyMin": 10, "spawnFrequencyMax": 10)";
+  TestEffect test(SingleParticle(R"("useSpawns": true, "spawn": {"onHalfway": [{"id": 2}]})", singleBurst) +
+                  "," + EmitterWithId(2));
+  EXPECT_THAT(ValuesOf(test.RunFrames({0.6F, 0.1F}), EmitterId), ElementsAre(1, 2));
+}
+
 TEST(ParticleEffectTest, ChildEmittersFollowParticleAndStopWhenItDies) {
   const std::string continuous = R"("infinite": true, "spawnFrequencyMin": 0.1, "spawnFrequencyMax": 0.1)";
   // Emitter 1 is rotated by 90 degrees, and its particle moves upwards. Emitter 2 follows the particle and

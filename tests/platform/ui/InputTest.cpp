@@ -240,6 +240,11 @@ TEST_F(InputTest, InputFieldLimitsLengthAndRejectsInvalidCharacters) {
   field.SetText("Already longer");
   EXPECT_EQ(field.GetText(), "Alread") << "SetText limits the length, but doesn't validate";
 
+  for (const EditKey key : {EditKey::Cut, EditKey::Paste}) {
+    PressKey(EditKey::SelectAll);
+    PressKey(key);
+    EXPECT_EQ(field.GetText(), "Alread") << "without a clipboard, the text must not be lost";
+  }
   std::string clipboard = "a\nb";
   canvas->pasteText = [&] { return clipboard; };
   canvas->copyText = [&](const std::string& text) { clipboard = text; };
@@ -378,6 +383,20 @@ TEST_F(InputTest, ArrowKeysSelectOnlyControlsInTheirDirection) {
   using enum EditKey;
   for (const EditKey key : {Tab, Right, Enter, Down, Enter}) PressKey(key);
   EXPECT_EQ(pressed, "thing below ");
+}
+
+TEST_F(InputTest, ArrowKeyScrollsToEndBeforeItSelectsControl) {
+  Element& root = Show(R"(<column width="400">
+      <scroll width="fill" height="100"><layer width="fill" height="400"/></scroll>
+      <button name="close" width="fill" height="100"/></column>)");
+  int taps = 0;
+  root.Find<Button>("close")->onClick = [&] { ++taps; };
+  PressKey(EditKey::Down);
+  PressKey(EditKey::Enter);
+  EXPECT_EQ(taps, 0) << "the Down key has only scrolled";
+  for (int i = 0; i < 10; ++i) PressKey(EditKey::Down);
+  PressKey(EditKey::Enter);
+  EXPECT_EQ(taps, 1);
 }
 
 TEST_F(InputTest, MovesSelectionIntoOpenedOverlayAndBack) {

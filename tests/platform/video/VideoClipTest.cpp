@@ -178,6 +178,26 @@ TEST_F(VideoClipTest, PlaysAudioTrackThatStartsLate) {
   }
 }
 
+TEST_F(VideoClipTest, KeepsDelayOfVideoThatStartsAfterAudio) {
+  // The tone ends when the video starts. Until then, its first image is shown.
+  const auto file = folder.path / "clip.mkv";
+  MakeClip(file, "-itsoffset 0.5 " + TwoColorClip(70, 50, 1, 0.5) +
+                     " -f lavfi -i sine=440:r=44100:d=0.5 -pix_fmt yuv420p");
+  Open(file, true);
+  clip->Play();
+  for (int loop = 0; loop < 3; ++loop) {
+    Run(0.4);
+    EXPECT_THAT(UpperHalfColor(), IsColor(Red, ColorTolerance)) << "loop " << loop;
+    EXPECT_NEAR(Loudness(0.3), 0.088, 0.01) << "loop " << loop;
+    Run(0.5);
+    EXPECT_THAT(UpperHalfColor(), IsColor(Red, ColorTolerance)) << "loop " << loop;
+    Run(0.4);
+    EXPECT_THAT(UpperHalfColor(), IsColor(Green, ColorTolerance)) << "loop " << loop;
+    EXPECT_LT(Loudness(0.7), 0.001) << "loop " << loop;
+    Run(0.2);
+  }
+}
+
 TEST_F(VideoClipTest, LoopsAudioWithoutGapsOrClicks) {
   for (const auto& [name, codec] : {std::pair{"clip.mp4", "aac"}, {"clip.webm", "libopus"}}) {
     const auto file = folder.path / name;
