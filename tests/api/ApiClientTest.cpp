@@ -402,6 +402,10 @@ TEST_F(ApiClientTest, SendsAnalyticsUntilTheyAreAcknowledged) {
   ApiClient client(scheduler, http, settings, Identity(), &sink);
   const auto login = [&] { return client.Login({}, "gull-rock", {}, "0", "", ""); };
 
+  // A log-in that is canceled before it was sent must not keep later requests from sending the records.
+  StartTask(scheduler, login());
+  scheduler.StopAll();
+
   // Only one of two simultaneous requests contains the records. They stay in the queue if it fails.
   server.InjectFault("api", "status", "5", 2);
   const auto firstResponse = StartTask(scheduler, client.GetUserStatus());

@@ -58,6 +58,9 @@ TEST(ExpressionEvaluator, EvaluatesConditions) {
       {"name == \"a||b\"", false},
       {"|| x", false},
       {"== 5", false},
+      // Of two comparisons, only one counts. The other is read as the name of an unset variable.
+      {"!=x==0", false},
+      {"==x!=0", false},
       {"1 / 0", false},
       {"big > 0", false},
       {"(((((x)))))", true},
