@@ -78,7 +78,7 @@ class DemoServer {
   }
   /// Replaces the body of the next API response. `responsesToSkip`: number of responses to leave unchanged
   /// before that.
-  void ReplaceResponse(const std::vector<std::uint8_t>& body, int responsesToSkip = 0) {
+  void ReplaceNextResponse(const std::vector<std::uint8_t>& body, int responsesToSkip = 0) {
     std::string hex;
     for (const std::uint8_t byte : body)
       for (const int digit : {byte / 16, byte % 16}) hex += "0123456789abcdef"[digit];

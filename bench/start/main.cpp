@@ -47,7 +47,7 @@ class Game : public ScreenDriver, FrameListener {
                               {.server = *settings, .folders = {folder / "data", folder / "cache"}}, error),
         error);
     loop.emplace(*window);
-    app->HandleResponsesBeforeFirstFrame();
+    app->HandleServerResponsesBeforeFirstFrame();
   }
 
   void RunFrame() override {

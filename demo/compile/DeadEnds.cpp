@@ -25,7 +25,7 @@ std::set<std::string> GetNextStates(const Chapter& chapter, const Chapter::Comma
                                     const Chapter::CommandState* next) {
   std::set<std::string> ids;
   for (const CommandPtr& command : state.commands) {
-    for (const auto& target : command->JumpTargetFields()) {
+    for (const auto& target : command->GetJumpTargetIds()) {
       // Targets can also be commands of the same state.
       const bool isState =
           target && std::ranges::count(chapter.states, *target, &Chapter::CommandState::id) > 0;

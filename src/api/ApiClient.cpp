@@ -79,8 +79,7 @@ ApiClient::Reply<Response> ApiClient::SendRequest(Request request, RetryPolicy r
   return SendRequest<Response>(/*headers=*/{}, std::move(request), retryPolicy);
 }
 
-/// Sends a request together with the queued analytics records, unless another request is already sending
-/// them.
+/// Sends a request, and includes the queued analytics records unless another request is already sending them.
 template <class Response, class Request>
 ApiClient::Reply<Response> ApiClient::SendRequestWithAnalytics(std::vector<HttpHeader> headers,
                                                                Request request) {
@@ -305,7 +304,7 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
                                                        .product_num = std::to_string(productCount)},
           .localProductsCommand = LocalProductsCommand{drama, episode}},
       RetryPolicy::OnlyIfUnsent);
-  // The response lists all products of the episode, so at least the one that was just bought.
+  // A complete response lists all products of the episode, including the one that was just bought.
   const auto hasProducts = [](const LocalPurchaseResponse& purchase) {
     return purchase.purchasedLocalProducts && !purchase.purchasedLocalProducts->empty();
   };

@@ -47,8 +47,8 @@ class ApiClient {
   /// Stop all tasks that wait for a response before destroying the client.
   ~ApiClient();
 
-  // Handlers that tell the player why requests fail. The failure of such a request has `wasShownToPlayer`
-  // set, so that the caller doesn't show another message.
+  // These handlers tell the player why a request has failed. The request's failure then has
+  // `wasShownToPlayer` set, so that the caller doesn't show another message.
 
   /// Called when the server requires a newer version of the application.
   std::function<void()> forceUpdateHandler;

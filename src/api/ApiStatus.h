@@ -4,7 +4,8 @@
 
 namespace Plotvane {
 
-/// Result of a request. The server sends the values up to `Maintenance`. The client adds the last two.
+/// Result of a request. The values up to `Maintenance` come from the server. The last two are set by the
+/// client.
 enum class ApiStatus : std::int32_t {
   Ok = 1,
   Error = 2,

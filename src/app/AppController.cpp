@@ -145,7 +145,6 @@ void AppController::CreateSessionController() {
   session->showError = [this](std::string message) { return ShowError(std::move(message)); };
 }
 
-// Creates the object that runs the mini-games.
 void AppController::CreateMinigameController() {
   const MinigameController::Environment environment{.stage = *stage,
                                                     .layer = menuUI->MinigameLayer(),
@@ -182,7 +181,7 @@ void AppController::OnIdle(std::chrono::steady_clock::time_point until) {
   while (loading->IsScreenVisible() && stage->scheduler.AwaitWork(until)) stage->scheduler.Step(0);
 }
 
-void AppController::HandleResponsesBeforeFirstFrame() {
+void AppController::HandleServerResponsesBeforeFirstFrame() {
   // Pass the window's size to the story and the UI now, as it determines the resolution of the images.
   stage->Step(0, {});
   OnIdle(std::chrono::steady_clock::now() + std::chrono::milliseconds(50));

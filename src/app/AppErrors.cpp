@@ -4,8 +4,8 @@
 
 namespace Plotvane {
 
-// Shows an error until the player closes the message. `message` is the key of a localized text. Any other
-// message is only logged, and the player sees a default text.
+// Shows an error until the player closes it. If `message` isn't the key of a localized text, it is only
+// logged, and the player sees a default text.
 Task<> AppController::ShowError(std::string message) {
   // Wait until a quick-time event has ended, because the message would hide it while its timer keeps running.
   // If a menu or another message already covers the story, there is no need to wait.

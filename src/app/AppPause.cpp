@@ -1,4 +1,4 @@
-// Handles the game going to the background, coming back and exiting.
+// Handles pausing, resuming and exiting the application.
 
 #include <thread>
 
@@ -48,7 +48,7 @@ void AppController::HandleResume() {
   const bool hasSave = saves->GetSaveData().has_value();
   if (hasSave) {
     crashData->SetSuspend(SuspendState::Resuming);
-    // The ad from the player's previous return may still be open. Don't show a second one.
+    // The ad that was started by the previous resume may still be open. Don't show a second one.
     if (resumeAdTask.IsDone()) resumeAdTask = stage->scheduler.Start(ShowAdAfterResume());
     stage->scheduler.Start(RefreshNextTicketTime());
   }
@@ -87,7 +87,7 @@ void AppController::Shutdown() {
   stage->SetPaused(true);
   WriteUnsavedData();
   if (upload->isEnabled) UploadSaveWithDeadline(start + UploadTimeout);
-  // The upload also writes files, such as the version numbers of saves.
+  // Wait for the files that the upload has changed, such as the version numbers of saves.
   files.WaitForPendingOperations();
   // Pausing fades out the audio. Wait until that has ended: cutting the audio off would cause a click.
   if (options.useAudioDevice) std::this_thread::sleep_until(start + AudioFadeOut);

@@ -60,7 +60,7 @@ void AppController::CloseStory() {
 Task<> AppController::AdvanceIfChapterFinished() {
   const std::optional<std::string> finishedChapter = finishedChapterId;
   finishedChapterId.reset();
-  // After the reload, the latest save may be in another chapter.
+  // Reloading the story also fetches the latest save, which may be in another chapter.
   const bool isSameChapter = finishedChapter && finishedChapter == saves->GetSaveData()->chapterId;
   if (!isSameChapter) co_return;
   const bool canAdvance = co_await DownloadNextChapter();
@@ -108,8 +108,7 @@ Task<> AppController::StartChapter() {
   loading->HideScreen();
 }
 
-// If the loaded chapter doesn't have the saved command, the story starts at the chapter's beginning. Saves
-// that position instead.
+// Replaces the saved position with the chapter's beginning if the loaded chapter lacks the saved command.
 void AppController::RemoveInvalidSavedPosition() {
   const std::optional<std::string>& commandId = saves->GetSaveData()->commandId;
   const bool isValid = commandId && stage->player.engine.HasCommand(*commandId);

@@ -39,7 +39,7 @@ Task<> AppController::SetupResourcesProvider() {
 // Returns the folder in which the story's files are stored. Moves them there if an earlier version of the
 // game has stored them in the cache folder.
 fs::path AppController::MigrateStoryFolder() const {
-  // The server sends the folder's name. It must not lead to another folder, because stale files are deleted.
+  // The server sends the folder's name. Don't accept a path to another folder: stale files are deleted there.
   const std::string name = Files::IsValidFileName(story->package) ? story->package : "story";
   const fs::path folder = options.folders.data / "data" / name;
   MoveFilesFromCacheFolder(options.folders.cache / "app" / "assets" / name, folder);

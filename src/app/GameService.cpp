@@ -36,7 +36,6 @@ Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
   co_return TicketRefill{response->refill, *newStatus};
 }
 
-// Converts the server's record to the application's format.
 GameService::UserStatus GameService::ConvertUserStatus(const Records::UserStatus& record) const {
   const Records::LanguageEntry* const language = FindLanguageById(record.lang);
   return {.userId = record.identifier.value_or(""),

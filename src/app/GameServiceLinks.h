@@ -11,7 +11,7 @@ namespace Plotvane {
 /// The publisher's pages about the game, read from a file that ships with the program. An empty string means
 /// that the page doesn't exist.
 struct LinkSettings {
-  /// The pages for one audience: stories for women and stories for men have separate ones.
+  /// The social media pages for one audience: stories for women and stories for men have separate pages.
   struct Audience {
     std::string facebookUrl, facebookPageId;
     std::string instagramUrl, instagramAccount;

@@ -64,7 +64,7 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   const Result<> updated = co_await UpdateStory(*response->dramaInfo);
   if (!updated) co_return tl::unexpected(updated.error());
   result.drama = GetPlayableStory(story);
-  // The player sees the bonuses when the story starts. Without a story, the next log-in returns them again.
+  // The player sees the bonuses when the story starts. If there is no story, keep them for the next log-in.
   if (result.drama) unseenBonuses = {};
   co_return result;
 }
@@ -114,8 +114,8 @@ void GameService::ApplyLoginResponse(const Records::LoginResponse& response) {
   if (onLoggedIn) onLoggedIn(status.userId);
   saveVersions.Load(*language, status.userId);
   // If the outcome of a payment in the previous session is unknown, the new balances show whether it was
-  // processed. The tickets of the log-in bonus must be subtracted. Otherwise, they could make up for those
-  // that were spent, and the payment would look unprocessed.
+  // processed. They include the tickets of the log-in bonus, which must be subtracted: they could hide that
+  // tickets were spent.
   payments.ResolvePendingPaymentAtLogin(bonus.tickets);
 }
 

@@ -113,7 +113,7 @@ GameService::ShopLists GameService::GetShopProducts() const {
     lists.offers.emplace();
     for (const Records::ExchangeItem& item : *exchangeItems) {
       lists.offers->push_back(ConvertOffer(item));
-      // `FindExchangeItem` expects the offer's index in the list.
+      // The offer's id is its index in the list: see `FindExchangeItem`.
       lists.offers->back().id = std::to_string(lists.offers->size() - 1);
     }
   }
@@ -164,8 +164,8 @@ int GameService::PurchaseCount(const std::string& productId) const {
 
 // Fetches the player's current balances and purchases.
 Task<Result<>> GameService::RefreshAccount() {
-  // Loading an episode's progress costs no tickets, and the response also contains the balances and
-  // purchases. Ignore the saves in it: the player may have continued since the last upload.
+  // This request costs no tickets, and its response contains both the balances and the purchases. Ignore the
+  // saves in the response: the player may have continued since the last upload.
   const auto response = co_await RequestProgress(currentServerEpisodeId);
   if (!response) co_return tl::unexpected(response.error());
   const Result<UserStatus> newStatus = StoreUserStatus(response->userStatus);

@@ -253,8 +253,8 @@ Task<Result<GameService::NewSave>> GameService::RestartChapter(SaveData currentS
   const bool isStoryStart =
       story.EpisodeNumber(currentSave.chapterId) == 1 && story.ChapterNumber(currentSave.chapterId) == 1;
   if (!isStoryStart || paid.error().IsServerUnavailable()) co_return tl::unexpected(paid.error());
-  // If the story's first chapter can't be restarted, reset the progress instead. Unlike a restart, this also
-  // clears the variables that were set before the story jumped back to this chapter.
+  // If the story's first chapter can't be restarted, reset the progress instead. Unlike a restart, this
+  // clears all variables, even those that were set before the chapter started.
   co_return co_await ResetGameProgress(std::move(currentSave));
 }
 

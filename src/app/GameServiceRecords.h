@@ -164,7 +164,7 @@ struct GameServiceRecords {
     int point = 0;
     /// The symbol that all reels show. No value if the player wins nothing.
     std::optional<std::string> symbol;
-    /// Bonus multiplier for watching a video ad: the prize is multiplied by `ad + 1`.
+    /// If the player watches a video ad, the prize is multiplied by `ad + 1`.
     int ad = 0;
     std::string adNetwork;
     bool isAvailable = false;

@@ -23,7 +23,8 @@ void GameService::WriteCache(const std::string& file, const Record& record,
       [warningOnFailure] { Log::Warning(warningOnFailure); });
 }
 
-/// Whether the response contains the balances and, after the purchase of a premium option, the list of them.
+/// Whether the response contains the balances and, if a premium option was bought, the list of premium
+/// options.
 template <class Response>
 bool IsPaymentResponseComplete(const Response& response) {
   if constexpr (std::is_same_v<Response, Records::LocalPurchaseResponse>)

@@ -51,7 +51,8 @@ void LocalSaveStore::Save() {
   record.data->variables.erase(SaveData::NickNameVariable);
   record.data->variablesInit.erase(SaveData::NickNameVariable);
 
-  // May run on the thread that writes the file, so the next `Tick` calls `onFailure`.
+  // This may run on the thread that writes the file, so it only sets a flag. The next `Tick` then calls
+  // `onFailure`.
   const auto reportFailure = [path = path, hasFailed = hasFailed] {
     Log::Error("Unable to write save data " + path);
     *hasFailed = true;
@@ -74,8 +75,8 @@ void LocalSaveStore::Tick(float seconds) {
 // together with the next positions.
 void LocalSaveStore::SetCommand(const std::optional<std::string>& commandId, bool delayWrite) {
   if (!record.data) return;
-  // Copy the variables now, not when the save is written: by then, commands after this position have changed
-  // them, and would change them again when the story is resumed here.
+  // Copy the variables now. When the save is written, later commands may already have changed them, and these
+  // commands run again when the story resumes at this position.
   Engine::Variables variables = engine.GetVariables();
   variables.erase(SaveData::NickNameVariable);
   // Compare the variables, too: the story can return to the same command with different values.

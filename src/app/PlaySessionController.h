@@ -91,11 +91,11 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
 
   /// Returns the product that the player must buy before choosing an option. Returns nothing if the option is
   /// free or already bought.
-  std::optional<GameService::LocalProduct> FindUnpaidProduct(const std::string& productId) const;
+  std::optional<GameService::LocalProduct> FindProductToBuy(const std::string& productId) const;
   Task<> BuyProduct(std::string productId, std::function<void()> onBought);
   /// If the response to a payment was lost, finds out whether it was processed. Shows an error and returns
   /// false if that fails.
-  Task<bool> ResolvePendingPayment();
+  Task<bool> TryResolvePendingPayment();
   /// Shows an error message, unless the player has already seen one about this failure.
   Task<> ShowFailure(Failure failure);
 

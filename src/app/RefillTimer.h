@@ -27,8 +27,8 @@ class RefillTimer {
   /// Called with the balances after each request. Must call `Schedule` with them.
   std::function<void(const UserStatus&)> onStatusReceived;
 
-  /// Schedules the request and a notification for the time of the next refill, which `status` contains.
-  /// Cancels the previously scheduled request.
+  /// Schedules the refill request and a notification for `status.freeTicketTime`. Cancels the previously
+  /// scheduled request.
   void Schedule(const UserStatus& status);
 
  private:

@@ -66,7 +66,8 @@ bool SaveVersions::IsLocalSaveNewest(const std::optional<Records::ProgressRecord
 void SaveVersions::Write() const {
   if (path.empty()) return;
   // If the save itself couldn't be written, for example because the disk is full, don't store its version
-  // either: the old save on the disk would look up to date. Passing `savePath` makes this write fail then.
+  // either: the old save on the disk would look up to date. With `savePath` as the required file,
+  // `WriteAsync` fails in this case.
   const auto savePath = std::filesystem::path(path).replace_filename(LocalSaveStore::FileName);
   files.WriteAsync(
       path, BinarySerializer(types).Serialize(record),

@@ -36,7 +36,7 @@ class Stage {
     std::string language = "en";
     /// If false, audio is mixed in sync with the frames but not played.
     bool useAudioDevice = false;
-    /// Whether to keep the mixed audio in `audioRecorder`. Has no effect while an audio device plays it.
+    /// Whether to record the mixed audio in `audioRecorder`. Ignored while an audio device is playing.
     bool recordAudio = false;
     /// Folder for temporary copies of videos. They may be deleted at any time.
     std::filesystem::path cacheFolder = Folders::ForApplication().cache / "videos";

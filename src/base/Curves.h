@@ -49,7 +49,7 @@ inline float Expo(float t) {
   return std::exp2(10 * (t - 1));
 }
 
-/// A quarter of a circle.
+/// A curve in the shape of a quarter circle.
 inline float Circ(float t) {
   return 1 - std::sqrt(std::max(0.0F, 1 - t * t));
 }

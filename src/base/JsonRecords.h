@@ -22,7 +22,7 @@ namespace Plotvane {
 /// Keys aren't case-sensitive. Unknown keys are ignored. A field without a key keeps its default, and so does
 /// a string, record or list whose value is `null`.
 ///
-/// Enumerations with a `NamesOf` function are stored by name, others by number. An unknown name is read as
+/// Enumerations with a `NamesOf` function are stored by name, others as integers. An unknown name is read as
 /// the first value.
 template <HasFields Record>
 std::optional<Record> ReadJson(std::string_view text);
@@ -80,8 +80,8 @@ bool ReadInteger(const Json& json, T& value) {
   return true;
 }
 
-/// Reads an enumeration that is stored by name. An unknown name is read as the first value; `null` leaves the
-/// default.
+/// Reads an enumeration value that is stored by name. An unknown name is read as the first value; `null`
+/// leaves `value` unchanged.
 template <class Enum>
 bool ReadEnumName(const Json& json, Enum& value) {
   if (json.is_null()) return true;
@@ -92,7 +92,7 @@ bool ReadEnumName(const Json& json, Enum& value) {
   return true;
 }
 
-/// Reads an enumeration that is stored by number.
+/// Reads an enumeration value that is stored as an integer.
 template <class Enum>
 bool ReadEnumNumber(const Json& json, Enum& value) {
   std::underlying_type_t<Enum> number{};
@@ -101,7 +101,7 @@ bool ReadEnumNumber(const Json& json, Enum& value) {
   return true;
 }
 
-/// Reads a type that has a function `FromName`. An empty name leaves the default.
+/// Reads a value whose type has a function `FromName`. An empty name leaves `value` unchanged.
 template <HasFromName T>
 bool ReadFromName(const Json& json, T& value) {
   if (!json.is_string()) return false;
@@ -142,7 +142,7 @@ bool ReadList(const Json& json, List& list) {
   return true;
 }
 
-// Selects the function that reads values of the type `T`.
+// Reads one value of any supported type. Returns false if the JSON value has another type or is out of range.
 template <class T>
 bool Read(const Json& json, T& value) {
   if constexpr (std::same_as<T, bool>) {

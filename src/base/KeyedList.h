@@ -18,7 +18,7 @@ class KeyedList {
   const Value* Get(const std::string& key) {
     const auto found = std::ranges::find(entries, key, &Entry::first);
     if (found == entries.end()) return nullptr;
-    // Move the entry to the front.
+    // Mark the entry as the most recently used one.
     std::rotate(entries.begin(), found, found + 1);
     return &entries.front().second;
   }

@@ -51,7 +51,7 @@ float Random::Between(float a, float b) {
   constexpr std::uint32_t StepCount = 1u << 24;
   const auto step = std::uniform_int_distribution<std::uint32_t>(0, StepCount)(engine);
   const float fraction = static_cast<float>(step) / static_cast<float>(StepCount);
-  // Rounding errors could exceed a bound.
+  // Due to rounding errors, the result could be slightly out of range.
   return std::clamp(a + (b - a) * fraction, std::min(a, b), std::max(a, b));
 }
 

@@ -6,7 +6,6 @@
 
 namespace Plotvane {
 
-/// Describes why an operation failed.
 struct Failure {
   std::string message;
   /// Whether another part of the application, such as the maintenance dialog, has informed the player and

@@ -4,8 +4,8 @@
 
 namespace Plotvane {
 
-/// Splits a text into tags and the text between them. A tag starts with "<" and ends with the next ">". The
-/// caller decides which of these are tags; the others remain ordinary text.
+/// Splits a text into tags and the text between them. A range from a "<" to the next ">" can be a tag; the
+/// caller decides whether it is one or ordinary text.
 ///
 ///   isTag(begin, end)  whether the range [begin, end), which includes the brackets, is a tag
 ///   onText(text)       called for the text before, between and after the tags; the text is never empty

@@ -40,8 +40,8 @@ std::optional<LeadByte> ParseLeadByte(unsigned char byte) {
   return std::nullopt;
 }
 
-/// Removes the first character from a UTF-8 text and returns it. If it is invalid or incomplete, removes its
-/// valid bytes, at least one, and returns U+FFFD.
+/// Removes the first character from a UTF-8 text and returns it. If the character is invalid or truncated,
+/// returns U+FFFD and removes only the bytes before the error, but at least one.
 char32_t PopCharacter(std::string_view& utf8) {
   const auto firstByte = static_cast<unsigned char>(utf8[0]);
   utf8.remove_prefix(1);
@@ -62,7 +62,7 @@ char32_t PopCharacter(std::string_view& utf8) {
   return character;
 }
 
-/// Appends a character to a UTF-8 text. It takes one to four bytes. An invalid character becomes U+FFFD.
+/// Appends a character to a UTF-8 text, or U+FFFD if the character is invalid.
 void AppendCharacter(std::string& utf8, char32_t c) {
   const bool isSurrogate = c >= 0xD800 && c < 0xE000;
   if (c > 0x10FFFF || isSurrogate) c = ReplacementCharacter;
@@ -191,7 +191,7 @@ bool IsSpace(char32_t c) {
 
 // Returns the text without leading and trailing white space.
 std::string_view Trimmed(std::string_view text) {
-  // `begin` and `end` enclose all characters that aren't white space.
+  // The trimmed range. It is empty until the loop finds a character that isn't white space.
   std::size_t begin = text.size(), end = text.size();
   std::string_view remaining = text;
   while (!remaining.empty()) {

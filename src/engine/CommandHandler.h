@@ -8,7 +8,7 @@
 
 namespace Plotvane {
 
-/// Module for a single type of command, built from two functions. See `Engine::RegisterExtraCommand`.
+/// Module that handles a single type of command with the functions passed to `Engine::RegisterExtraCommand`.
 template <class T>
 class Engine::CommandHandler : public Engine::Module {
  public:

@@ -37,9 +37,10 @@ CommandPtr MakeWait(const Commands::Content& content, const std::optional<std::s
 
 }  // namespace
 
-// Splits each line of the story (`Content`) into two commands: one shows the text, the other one waits for
-// the player's tap. Example: PlaySFX at 0 s and Content at 1 s become Text at 0 s, PlaySFX at 0 s and
-// WaitInput at 1 s. If the line is the last command, the tap leads to the state `nextStateID`.
+// Splits each line of the story (`Content`) into two commands: `Text` shows the line, together with the first
+// command after the previous wait, and `WaitInput` waits for the player's tap at the line's start time.
+// Example: PlaySFX at 0 s and Content at 1 s become Text at 0 s, PlaySFX at 0 s and WaitInput at 1 s. If the
+// line is the last command, the tap leads to the state `nextStateID`.
 CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID) {
   const CommandList source = UpdateLegacyCommands(commands);
   CommandList result;
@@ -54,7 +55,7 @@ CommandList Rewrite(const CommandList& commands, const std::optional<std::string
       continue;
     }
 
-    // Show the text as soon as the previous wait is over: together with the first command after it.
+    // Show the text together with the first command after the previous wait.
     const bool hasEarlierCommand = textIndex < result.size();
     const float textTime = hasEarlierCommand ? result[textIndex]->startTime : content->startTime;
     result.insert(result.begin() + static_cast<std::ptrdiff_t>(textIndex), MakeText(*content, textTime));

@@ -12,7 +12,7 @@ namespace Plotvane::CommandListRewriter {
 /// - null entries are removed,
 /// - each `Content` line is split into a `UI::Text` and a `UI::WaitInput`.
 ///
-/// The text appears as soon as the story has continued after the previous wait for the player. The
+/// The text appears together with the first command after the previous wait for the player. The
 /// `UI::WaitInput` has the id and the start time of the `Content` line. It jumps to the next command or,
 /// after the last one, to `nextStateID`.
 CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID);

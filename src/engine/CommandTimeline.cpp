@@ -20,7 +20,7 @@ CommandTimeline::CommandTimeline(ConditionCheck checkCondition) : checkCondition
 // callbacks have returned: running callbacks must not be destroyed.
 void CommandTimeline::Clear() {
   if (IsCalledByCallback()) {
-    isCanceled = true;
+    isPlaybackCanceled = true;
     isClearRequested = true;
     return;
   }
@@ -34,7 +34,7 @@ void CommandTimeline::Clear() {
   hasStarted = false;
   requestedJump.reset();
   isClearRequested = false;
-  isCanceled = false;
+  isPlaybackCanceled = false;
 }
 
 void CommandTimeline::AddEvent(const std::string& id, float startSeconds, EventCallback callback) {
@@ -128,7 +128,7 @@ float CommandTimeline::GetRemaining() const {
 
 void CommandTimeline::Advance(int fromMs, int toMs) {
   DeferRequestsDuring([&] {
-    PlayEntries(segments[currentSegment].Entries(), fromMs, toMs, isCanceled);
+    PlayEntries(segments[currentSegment].Entries(), fromMs, toMs, isPlaybackCanceled);
     timeMs = toMs;
   });
 }
@@ -197,7 +197,7 @@ bool CommandTimeline::FinishSpan() {
 
   hasStarted = true;
   DeferRequestsDuring([&] {
-    FastForwardEntries(segments[currentSegment].Entries(), fromMs, endMs, isCanceled);
+    FastForwardEntries(segments[currentSegment].Entries(), fromMs, endMs, isPlaybackCanceled);
     timeMs = endMs;
   });
   return isBeforeEnd;
@@ -213,11 +213,12 @@ void CommandTimeline::SeekToEnd() {
   });
 }
 
-// Jumps or clears the timeline, if callbacks have requested it. Called when all of them have returned.
+// Clears the timeline or performs a jump, if a callback has requested it. Called when all callbacks have
+// returned.
 void CommandTimeline::PerformRequests() {
   playMode = PlayMode::Normal;
   if (isClearRequested) return Clear();
-  isCanceled = false;
+  isPlaybackCanceled = false;
   if (!requestedJump) return;
   const JumpRequest jump = *requestedJump;
   requestedJump.reset();

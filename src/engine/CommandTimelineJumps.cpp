@@ -1,8 +1,8 @@
 // The part of `CommandTimeline` that performs jumps.
 //
 // After a jump, the scene must look as if everything before the target had been played. A jump therefore
-// plays these entries at once. Callbacks can query the `PlayMode`. Example: a jump from segment 1 to
-// segment 3.
+// immediately plays all entries that it skips. Their callbacks can query the `PlayMode`, which depends on the
+// segment. Example: a jump from segment 1 to segment 3.
 //
 //     segment   entries that the jump plays   PlayMode
 //     0         none: they have been played
@@ -50,11 +50,11 @@ void CommandTimeline::JumpToStart(bool playAfterJump) {
   currentSegment = 0;
   std::span<const TimelineEntry> entries = segments[0].Entries();
   if (!playAfterJump && !entries.empty()) entries = entries.first(1);
-  PlayEntries(entries, BeforeStart, /*toMs=*/0, isCanceled);
+  PlayEntries(entries, BeforeStart, /*toMs=*/0, isPlaybackCanceled);
 }
 
-// Jumps to the entry with this id. Does nothing if the story is to continue in the segment that it is already
-// playing.
+// Jumps to the entry with this id. Does nothing if `playAfterJump` is true and the entry is in the current
+// segment.
 void CommandTimeline::JumpToEntry(const std::string& id, bool playAfterJump) {
   if (id.empty()) return;
   const std::optional<EntryPosition> target = FindEntry(id);
@@ -74,13 +74,13 @@ void CommandTimeline::JumpToEntry(const std::string& id, bool playAfterJump) {
 void CommandTimeline::Resume(const std::string& entryId, const std::vector<std::size_t>& passedSegments) {
   StorePath(passedSegments);
   const std::optional<EntryPosition> target = FindEntry(entryId);
-  // The first segment is played from its start.
+  // If the target is in the first segment, the timeline is played from its start instead.
   if (!target || target->segment == 0) return;
   DeferRequestsDuring([&] { JumpForward(*target, PlayMode::ReplaySegment, /*playAfterJump=*/true); });
 }
 
-// Stores the segments through which the player came to the current position. Jumps back aren't stored, as in
-// `JumpToEntry`.
+// Stores for each of the `passedSegments` from which segment the player entered it. Jumps back aren't stored,
+// as in `JumpToEntry`.
 void CommandTimeline::StorePath(const std::vector<std::size_t>& passedSegments) {
   for (std::size_t i = 1; i < passedSegments.size(); ++i) {
     const std::size_t from = passedSegments[i - 1], to = passedSegments[i];
@@ -98,7 +98,7 @@ void CommandTimeline::JumpForward(const EntryPosition& target, PlayMode currentS
 }
 
 // Moves the clock to the target. Before that, plays everything from the start of `firstSegment` to the
-// target, so that the scene looks as if the player had read it.
+// target, so that the scene looks as if the player had read up to there.
 void CommandTimeline::FastForwardTo(const EntryPosition& target, std::size_t firstSegment,
                                     bool playAfterJump) {
   std::span<const TimelineEntry> targetEntries = segments[target.segment].Entries();
@@ -116,13 +116,13 @@ void CommandTimeline::FastForwardTo(const EntryPosition& target, std::size_t fir
   timeMs = targetTimeMs;
 }
 
-// Plays `entries` of a segment from its start up to `toMs`. Their callbacks can query the segment's index and
-// `newMode`.
+// Plays `entries` of a segment from its start up to `toMs`. Sets the current segment and the play mode first,
+// because callbacks can query them.
 void CommandTimeline::FastForwardSegment(std::size_t index, PlayMode newMode,
                                          std::span<const TimelineEntry> entries, int toMs) {
   currentSegment = index;
   playMode = newMode;
-  FastForwardEntries(entries, segments[index].FastForwardStartMs(), toMs, isCanceled);
+  FastForwardEntries(entries, segments[index].FastForwardStartMs(), toMs, isPlaybackCanceled);
 }
 
 // Returns for each segment up to `lastSegment` whether the player read it on the way there.
@@ -133,18 +133,18 @@ std::vector<bool> CommandTimeline::FindSegmentsReadByPlayer(std::size_t lastSegm
   return isRead;
 }
 
-// Called when an event requests a jump. The jump takes place later, because other entries may still be due.
-// What happens to them depends on the target:
+// Decides what happens to the entries that are still due when an event requests a jump. It depends on the
+// target:
 // - an earlier segment: they are canceled, and played when the clock reaches them again
 // - a later segment: they are fast-forwarded, like the rest of the current segment
 // - the current segment: they are played normally
 void CommandTimeline::PrepareForJump(const JumpTarget& targetID) {
-  // If no callback is running, there are no such entries.
+  // Outside of callbacks, no entries are still due.
   if (!IsCalledByCallback()) return;
   const EntryPosition timelineStart{.segment = 0, .entry = 0};
   const std::optional<EntryPosition> target = targetID ? FindEntry(*targetID) : timelineStart;
   if (!target) return;
-  if (target->segment < currentSegment) isCanceled = true;
+  if (target->segment < currentSegment) isPlaybackCanceled = true;
   if (target->segment > currentSegment) playMode = PlayMode::FinishSegment;
 }
 

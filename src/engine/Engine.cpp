@@ -58,7 +58,7 @@ void Engine::ForEachModule(Function&& function) {
 // registered, the new one is ignored or, with `replaceExisting`, replaces it. A negative `order` inserts the
 // module before all others instead of after them.
 void Engine::RegisterModule(std::shared_ptr<Module> module, bool replaceExisting, int order) {
-  // A module that is added while the engine is stopped would miss the call of `SetActive(false)`.
+  // Don't add modules while the engine is stopped: they would miss the call of `SetActive(false)`.
   if (!active) return;
   const auto existing = FindModuleOfSameType(modules, *module);
   if (existing != modules.end()) {
@@ -159,7 +159,7 @@ void Engine::StepFrame(const FrameInput& input) {
   if (!active) return;
   currentInput = input;
 
-  // Resume what a pause has postponed: the start of a loaded state, and jumps.
+  // Perform the actions that a pause has postponed: the start of a loaded state, and jumps.
   SwitchStateIfReady();
   RunPendingJumps();
 

@@ -28,7 +28,6 @@ class ResourceSet : public IResources, public IResourceRequests {
   /// if `includeCachedResources` is true, those in the previous set's caches. Must be called after the
   /// requests and before `Load`.
   void TakeOver(ResourceSet* previousSet, bool includeCachedResources);
-  /// Releases and removes all resources.
   void Release();
 
  private:

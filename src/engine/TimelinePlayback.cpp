@@ -23,13 +23,14 @@ bool HasReachedEnd(int timeMs, int endMs) {
   return endMs <= AddMs(timeMs, RoundingErrorMs);
 }
 
-/// Plays entries for one step: a period in which each object moves directly to its position at the end.
+/// Plays the entries of one time step. Objects jump directly to their positions at the end of the step.
 ///
 /// Some interpolations depend on the positions of other objects, for example if a camera follows a character.
 /// They are applied a second time when the other objects have moved.
 class StepPlayer {
  public:
-  /// `nowMs`: the time from which events compute how late they are.
+  /// `nowMs`: the time for computing how late an event is. In a fast-forward, this is the end of the last
+  /// step.
   StepPlayer(int fromMs, int toMs, int nowMs, const bool& isCanceled)
       : fromMs(fromMs), toMs(toMs), nowMs(nowMs), isCanceled(isCanceled) {}
 
@@ -71,8 +72,8 @@ class StepPlayer {
     CatchAndLog("interpolation", [&] { interpolation.callback(progress); });
   }
 
-  // Completes the dependent interpolations that end before `next` starts: `next` may use the final positions
-  // of their objects.
+  // Completes the `dependents` that end before `next` starts, because `next` may use the final positions of
+  // the objects that they move.
   void CompleteDependentsBefore(const TimelineEntry& next) {
     const bool hasAnyEnded = HasReachedEnd(next.startMs, firstDependentEndMs);
     if (!hasAnyEnded) return;
@@ -101,7 +102,7 @@ class StepPlayer {
   const bool& isCanceled;
   /// Interpolations that depend on the positions of other objects.
   std::vector<const TimelineEntry*> dependents;
-  /// The earliest end of all `dependents`.
+  /// The time at which the first of the `dependents` ends.
   int firstDependentEndMs = MaxInt;
 };
 
@@ -120,8 +121,8 @@ std::vector<int> MergeCloseTimes(const std::vector<int>& times) {
 /// of each entry, and a time shortly before each end. Example: an interpolation from 1000 to 2000 ms divides
 /// the period from 0 to 5000 ms into steps that end at 1000, 1996, 2000 and 5000 ms.
 ///
-/// The short step before each end is for objects that move towards another moving object: they aim at its
-/// position in the previous step, which is then almost up to date.
+/// An object that moves towards another moving object aims at the other's position in the previous step. The
+/// short step before each end keeps that position almost up to date.
 std::vector<int> FindStepEnds(std::span<const TimelineEntry> entries, int fromMs, int toMs) {
   // Must be longer than `RoundingErrorMs`: `MergeCloseTimes` removes shorter steps.
   constexpr int shortStepMs = 4;

@@ -9,14 +9,15 @@ namespace Plotvane {
 
 /// An event or an interpolation of a `CommandTimeline`.
 struct TimelineEntry {
-  /// Jumps find the entry by this id. Empty if they can't lead to it.
+  /// Jumps refer to the entry by this id. Empty if the entry isn't a jump target.
   std::string id;
   int startMs;
   /// The same as `startMs` for events: they have no duration.
   int endMs;
   /// Increase of an interpolation's progress per millisecond.
   float progressPerMs = 0;
-  /// Above 0 if an interpolation depends on the positions of other objects. See `CommandTimeline::AddLerp`.
+  /// Interpolations with an `order` above 0 are applied again when all objects have moved, in ascending
+  /// order. See `CommandTimeline::AddLerp`.
   int order = 0;
   /// Receives the seconds since an event was due, or the progress of an interpolation from 0 to 1.
   std::function<void(float)> callback;

@@ -98,7 +98,6 @@ void MakeOpaque(Bytes& pixels) {
   for (std::size_t alpha = 3; alpha < pixels.size(); alpha += 4) pixels[alpha] = 0xFF;
 }
 
-/// Whether the size of the image and its number of mip levels are valid.
 bool HasValidSize(const Header& header) {
   return Images::IsValidSize(header.width, header.height) &&
          header.MipLevels() <= Images::MaxMipLevels(header.width, header.height);

@@ -75,7 +75,7 @@ PixelArea ComputeCrop(const Rect& visibleArea, int imageWidth, int imageHeight) 
   const PixelRange columns = ExtendToBlocks(visibleArea.x, visibleArea.width, imageWidth);
   // Relative coordinates begin at the lower edge of the image, rows of pixels at the upper edge.
   const PixelRange rows = ExtendToBlocks(1 - visibleArea.Top(), visibleArea.height, imageHeight);
-  // These pixels take up one megabyte, with 4 bytes each.
+  // Crop the image only if this saves at least one megabyte (at 4 bytes per pixel).
   constexpr std::int64_t MinSavedPixels = 1 << 18;
   const std::int64_t savedPixels =
       std::int64_t{imageWidth} * imageHeight - std::int64_t{columns.length} * rows.length;

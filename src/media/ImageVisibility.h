@@ -13,7 +13,6 @@ struct ImageVisibility {
   /// The visible area in relative coordinates: the whole image reaches from 0 to 1.
   Rect area{0, 0, 1, 1};
 
-  /// The whole image at full size.
   static ImageVisibility WholeImageAtFullSize() { return {}; }
 
   /// Returns the bounding box of both areas and the larger size on screen.

@@ -26,8 +26,8 @@ class TextureStreamer {
   void AddPredictedVisibility(const std::string& path, const ImageVisibility& visibility);
   /// Whether the texture contains the area that is expected to be visible, at any resolution.
   bool ContainsPredictedArea(const Texture& texture) const;
-  /// Loads the pixels that are expected to be visible but missing in the texture. Always calls `onLoaded` at
-  /// the end: immediately if no pixels are missing, and also after an error.
+  /// If the texture lacks pixels that will probably be visible, loads them. Always calls `onLoaded` at the
+  /// end: immediately if no pixels are missing, and also after an error.
   void LoadMissingPixels(const TexturePtr& texture, std::function<void()> onLoaded);
   /// Call this before drawing the image, with its current visibility. Returns false if `LoadFullImage` must
   /// be called first. Also prefetches areas that may become visible soon.
@@ -35,10 +35,10 @@ class TextureStreamer {
   /// Blocks the main thread until the whole image is loaded.
   void LoadFullImage(const TexturePtr& texture);
 
-  /// Returns the area and the size at which the image is expected to be visible. Without an announcement,
-  /// returns the whole image at full size.
+  /// Returns the area and the size at which the image is expected to be visible. Returns the whole image at
+  /// full size if `AddPredictedVisibility` wasn't called for it.
   ImageVisibility PredictedVisibility(const std::string& path) const;
-  /// Sets the texture that receives the image's pixels when more of them are loaded.
+  /// Sets the texture that is updated when a larger area or a higher resolution of the image is loaded.
   void SetTexture(const std::string& path, const TexturePtr& texture);
 
  private:

@@ -58,7 +58,6 @@ bool ReadPixels(ByteView data, const Header& header, Bytes& pixels) {
   return true;
 }
 
-/// Reverses the order of an image's rows.
 void FlipRows(Bytes& pixels, int height) {
   const auto rowBytes = static_cast<std::ptrdiff_t>(pixels.size() / static_cast<std::size_t>(height));
   auto low = pixels.begin(), high = pixels.end() - rowBytes;

@@ -123,7 +123,7 @@ void Audio::ApplyPlaybackSettings(const PlaybackSettings& settings) {
   constexpr float MinVolume = std::numeric_limits<float>::denorm_min();
   const float volume = std::max(MinVolume, std::min(settings.mainVolume, 1.0f));
   const float decibels = 20 * std::log10(volume);
-  media.mixer.SetMasterLevel(decibels);
+  media.mixer.SetMasterVolume(decibels);
   if (onMainVolumeChanged) onMainVolumeChanged(settings.mainVolume);
 }
 
@@ -205,7 +205,7 @@ void Audio::FadingChannel::ApplyPendingStop() {
   isStopPending = false;
 }
 
-// Changes the volume a little, so that the clip gradually fades in or out. Called once per frame.
+// Advances the fade-in or fade-out by one frame.
 void Audio::FadingChannel::UpdateFade(float seconds) {
   if (fade == Fade::Out && volume <= 0) FinishFadeOut();  // may start to fade in the next clip
   if (fade == Fade::In && volume >= 1) StopFade();

@@ -40,7 +40,7 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     void Play(AudioClip::Pointer clip, float fadeSeconds);
     void Stop(float fadeSeconds);
     /// Must be called when a state of the story starts. The next `ApplyPendingStop` then stops the clip,
-    /// unless the state plays it again before. If the clip is already fading out to silence, the fade
+    /// unless the new state has played it again. If the clip is already fading out to silence, the fade
     /// continues instead.
     void OnStateStart();
     /// Must be called once per frame, after the story's commands have run.

@@ -18,7 +18,7 @@ class AutoMode {
 
   /// `normalizedSpeed`: from 0 (slow) to 1 (fast).
   void SetSpeed(float normalizedSpeed);
-  /// Starts the timer for a new text.
+  /// The duration depends on the length of the text.
   void StartReadingTimer(const std::string& text);
   /// Must be called once per frame.
   void AdvanceTimer(float seconds);
@@ -28,7 +28,7 @@ class AutoMode {
   /// Call when a choice or a pop-up appears. Returns false if auto mode was already off.
   bool InterruptIfEnabled();
   /// Call when the player has made a choice or closed a pop-up. Turns auto mode on again if it was
-  /// interrupted and `staysOffAfterChoice` is false. Returns whether it did.
+  /// interrupted and `staysOffAfterChoice` is false. Returns true in this case.
   bool ResumeIfInterrupted();
 
  private:

@@ -57,8 +57,8 @@ bool BacklogRecorder::Apply(CommandTimeline& timeline, const CommandPtr& command
   if (auto text = std::dynamic_pointer_cast<Commands::UI::Text>(command)) {
     timeline.AddEvent(text->startTime, [this, &timeline, text](float) { RecordText(timeline, text); });
   }
-  // The event above has no id, but jumps need an entry with the command's id. Return false, so that the
-  // engine adds one if no other module does.
+  // The event above has no id. Return false, so that another module or the engine adds an entry with the
+  // command's id, which jumps need.
   return false;
 }
 
@@ -79,7 +79,7 @@ void BacklogRecorder::RecordText(const CommandTimeline& timeline, const TextPtr&
 // Returns false if the player doesn't see the text, or if the backlog already has it.
 bool BacklogRecorder::ShouldRecord(const CommandTimeline& timeline, const TextPtr& text) const {
   if (timeline.IsSkippingSegment() || timeline.IsReplayingSegment()) return false;
-  // Stories repeat a text with typing disabled to change its appearance.
+  // Stories repeat a text without the typewriter effect to change its appearance.
   const bool onlyChangesAppearance = text->disableTyping && text->text == lastText;
   if (onlyChangesAppearance) return false;
   // A part of the story can repeat until the player taps. Record its texts only once.

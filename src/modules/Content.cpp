@@ -176,7 +176,8 @@ void Content::RemoveOptions() {
 
 // Adds a pop-up to the timeline of a state. The story continues when the player closes it.
 void Content::AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
-  // The timeline is built before the state starts, so auto mode is also off for the texts before the pop-up.
+  // This happens while the timeline is being built, so auto mode is already off for the texts before the
+  // pop-up.
   InterruptAutoMode();
   const std::string markerId = Command::NewId();
   timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, markerId](float) {
@@ -188,12 +189,12 @@ void Content::AddPopupToTimeline(CommandTimeline& timeline, const std::shared_pt
   timeline.AddMarker(markerId);
 }
 
-void Content::ShowPopup(const UI::Popup& popup, const std::string& markerId) {
+void Content::ShowPopup(const UI::Popup& popup, const std::string& targetOnClose) {
   if (!uiHost) return;
   ++openPopups;
-  uiHost->ShowMessage(popup.title, popup.text, [this, markerId] {
+  uiHost->ShowMessage(popup.title, popup.text, [this, targetOnClose] {
     --openPopups;
-    JumpAsSoonAsPossible(markerId);
+    JumpAsSoonAsPossible(targetOnClose);
     if (!hasOptions) ResumeAutoMode();
   });
 }

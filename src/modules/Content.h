@@ -81,8 +81,8 @@ class Content : public Engine::Module,
   void SelectOption(Option option);
   void RemoveOptions();
   void AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
-  /// `markerId`: the timeline marker at which the story continues when the player closes the pop-up.
-  void ShowPopup(const Commands::UI::Popup& popup, const std::string& markerId);
+  /// When the player closes the pop-up, the story continues at the timeline entry `targetOnClose`.
+  void ShowPopup(const Commands::UI::Popup& popup, const std::string& targetOnClose);
   void ShowYesNoDialog(const Commands::UI::PopupYesNo& question);
   void ContinueAfterYesNoAnswer(const Engine::Target& target);
   void CloseOptionsAndDialogs();
@@ -92,6 +92,7 @@ class Content : public Engine::Module,
 
   // Functions for player input and for the update in each frame
 
+  /// Returns true if this consumes the player's tap.
   bool AdvanceStory();
   /// Skips to the end of the running animations and of the text. Returns false if all had already ended.
   bool CompleteAnimationsAndText();
@@ -126,7 +127,6 @@ class Content : public Engine::Module,
   int openPopups = 0;
   /// The current text before its variables are replaced.
   std::optional<Commands::UI::Text> currentText;
-  /// Speaker and text as they are shown.
   std::string shownSpeaker;
   std::string shownText;
 
@@ -147,7 +147,7 @@ class Content::IUiHost {
 
   virtual ~IUiHost() = default;
   virtual void SetTextBoxVisible(bool visible) = 0;
-  /// Starts typing a text, in which variables have already been replaced with their values.
+  /// Starts to show a text letter by letter. Variables in it have already been replaced with their values.
   virtual void SetText(const std::string& speaker, const std::string& text) = 0;
   virtual void SetBackgroundAlpha(float alpha) = 0;
   virtual void CompleteTyping() = 0;

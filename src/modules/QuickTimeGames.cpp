@@ -55,8 +55,8 @@ void RhythmGame::Update(float seconds, bool isPressed) {
 void RhythmGame::HandlePress() {
   const auto next = std::ranges::find(pictures, Outcome::Pending, &Picture::outcome);
   if (next == pictures.end()) return;
-  // Negative if the picture has already passed the center of the mark. That is by at most half a picture
-  // width: `Update` counts pictures that are farther away as missed.
+  // Negative if the picture has already passed the center of the mark. Never below minus half a picture
+  // width, because `Update` counts such pictures as missed.
   const float distanceToMark = next->x - markX;
   const bool isHit = distanceToMark <= PictureWidth() / 2;
   const bool isMiss = !isHit && distanceToMark <= PictureWidth() * 3 / 2;

@@ -9,7 +9,7 @@
 
 namespace Plotvane {
 
-// The rules of the quick-time games. The UI shows their public members.
+// The rules of the quick-time games. The UI reads the state of a game from its public members.
 
 /// The player has to press a certain number of times before the time runs out. The game always runs for the
 /// full time, even if the number is reached earlier.
@@ -69,7 +69,7 @@ class RhythmGame {
   bool IsPastMark(const Picture& picture) const;
 
   RhythmCommand command;
-  /// In units per second.
+  /// Distance that each picture moves per second.
   float speed;
 };
 

@@ -69,7 +69,8 @@ class BoneTouch {
     std::int64_t id = 0;
     /// Whether the pointer went down in this frame.
     bool isNew = false;
-    /// In the coordinates of the armature. No value if it can't be computed.
+    /// In the coordinates of the armature. No value if the armature has no width at the moment, for example
+    /// in the middle of a flip.
     std::optional<Vec2> position;
   };
 
@@ -82,8 +83,8 @@ class BoneTouch {
   struct Bone {
     Interaction settings;
     int index = 0, parentIndex = 0;
-    /// Added to the bone's position and rotation in the animation. Relative to the parent bone; the rotation
-    /// is in radians, counterclockwise.
+    /// Movement and rotation of the bone relative to its parent, on top of the animation. The rotation is in
+    /// radians, counterclockwise.
     Vec2 offset;
     float rotation = 0;
     /// Change of the offset and the rotation per spring step.

@@ -79,8 +79,9 @@ void BreathNode::SetActive(bool value) {
   for (Material& material : *materials) material.Set("_HeightTex", heightmap);
 }
 
-// Makes parts of the image sway, for example to show a character breathing. A height map determines how far
-// each point moves. The offset of each of its four channels oscillates in a sine wave.
+// Makes parts of the image sway, for example to show a character breathing. Each channel of the height map
+// has its own oscillation, and the channel's value at a point of the image determines how far that point
+// moves.
 void BreathNode::Update(float seconds) {
   if (!materials) return;
   time += seconds;

@@ -8,8 +8,8 @@
 namespace Plotvane::Scene2DNodes {
 
 /// Makes parts of an image in the same object sway, for example to show a character breathing. Each channel
-/// of a height map has an offset that oscillates in a sine wave. The channel's value at a point of the image
-/// determines how much of this offset applies there.
+/// of a height map has its own oscillation, and the channel's value at a point of the image determines how
+/// far that point moves.
 class BreathNode : public Node {
  public:
   struct Description : NodeDescription {
@@ -47,13 +47,13 @@ class BreathNode : public Node {
   std::string imageID;
   ShaderPtr shader;
   TexturePtr heightmap;
-  /// The maximum offsets (x, y) of the red and green channels, and of the blue and alpha channels.
+  /// How far each channel of the height map moves the image at most (x, y): red and green, blue and alpha.
   Vec4 weightsRG, weightsBA;
   /// The phase (in radians) and the speed (in radians per second) of each channel's sine wave.
   Vec4 phases, speeds;
   double time = 0;
-  /// The materials that the image got when this node replaced its shader. Null until then. No longer drawn if
-  /// another `BreathNode` replaces the shader later.
+  /// The image's materials with the shader of this node. Null until this node has replaced the image's
+  /// shader. Unused if another `BreathNode` replaces it later.
   ImageNode::MaterialsPtr materials;
 };
 

@@ -76,7 +76,7 @@ void DragonbonesNode::ApplyLayerColor(const SceneLayer&, const Tint& tint) {
 }
 
 const Skeletons::SkeletonMesh& DragonbonesNode::UpdateMesh() const {
-  if (armature->UpdatePoseIfChanged()) {
+  if (armature->UpdatePoseIfOutdated()) {
     mesh.Clear();
     armature->AddToMesh(mesh);
   }

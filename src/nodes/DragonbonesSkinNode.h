@@ -17,7 +17,7 @@ class DragonbonesSkinNode : public Node {
     std::string dragonbonesID;
     /// Path of the skeleton file that contains the skin.
     std::string path;
-    /// Paths of its atlas files. If empty, the atlas file next to the skeleton file is used.
+    /// Paths of the atlas files. If empty, the atlas file next to the skeleton file is used.
     std::vector<std::string> atlasPaths;
 
     using Base = NodeDescription;

@@ -16,7 +16,7 @@ class DragonbonesVariantsNode : public Node {
   struct Condition {
     /// Negates the condition: it is then met if the variable has another value or isn't set.
     bool negative = false;
-    /// Name of the variable.
+    /// Name of the object's variable that is checked.
     std::string name;
     std::vector<std::string> values;
 
@@ -41,7 +41,7 @@ class DragonbonesVariantsNode : public Node {
   using Variants = OrderedMap<std::string, Conditions>;
 
   struct Description : NodeDescription {
-    /// Id of the `DragonbonesNode` whose animation and slot displays are selected.
+    /// Id of the `DragonbonesNode` whose animation and slot displays this node selects.
     std::string dragonbonesID;
     /// The displays of each slot, by the slot's name. If none is selected, the slot is hidden.
     OrderedMap<std::string, Variants> slots;

@@ -21,8 +21,8 @@ float FractionalPart(double value) {
   return static_cast<float>(value - std::floor(value));
 }
 
-/// Returns the length of the lower, left, upper and right edge as the viewer sees it. 1 is the full length;
-/// an edge that is farther away looks shorter.
+/// Returns how long the image's lower, left, upper and right edges look in perspective, relative to their
+/// full length. Edges that are farther away look shorter.
 Vec4 EdgeLengthsInPerspective(float perspectiveX, float perspectiveY) {
   return {1 + std::min(perspectiveY, 0.0F), 1 + std::min(perspectiveX, 0.0F),
           1 - std::max(perspectiveY, 0.0F), 1 - std::max(perspectiveX, 0.0F)};

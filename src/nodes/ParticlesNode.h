@@ -28,7 +28,6 @@ class ParticlesNode : public Node {
 
  private:
   std::shared_ptr<const Particles::ParticleBundle> bundle;
-  /// Converts the coordinates of the effect to those of the container.
   Affine effectToContainer;
   Particles::ParticleEffect effect;
   std::unique_ptr<Particles::ParticleRenderer> renderer;

@@ -50,7 +50,7 @@ Node& SequenceNode::AddChild(std::unique_ptr<Node> child) {
   return added;
 }
 
-// Shows the child whose turn it is and hides all others, like the pages of a flipbook.
+// Shows the child of the current frame and hides all others.
 void SequenceNode::Update(float seconds) {
   time += seconds;
   if (loop) time = WrapTime(time, duration);

@@ -57,7 +57,8 @@ void SpineNode::SetSkin(const std::string& name) {
   skeleton.SetSkin(skin);
   skeleton.ResetSlots();
   skeleton.Update();
-  // Apply the animations again, as they may change what the slots show. The step of 1 ms is imperceptible.
+  // `ResetSlots` also resets slots that an animation has changed, so apply the animations again. Advancing
+  // them by 1 ms isn't noticeable.
   Advance(0.001F);
 }
 

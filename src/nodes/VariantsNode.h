@@ -11,7 +11,7 @@ namespace Plotvane::Scene2DNodes {
 /// the scene contains a plain `TransformNode` with the selected node as its child.
 struct VariantsNode {
   struct Description : NodeDescription {
-    /// Name of the variable.
+    /// Name of the variable that selects the node.
     std::string name;
     /// The node to show for each value of the variable. Nothing is shown for other values.
     std::map<std::string, NodeDescriptionPtr> values;

@@ -44,8 +44,8 @@ VideoNode::VideoNode(Graphics& graphics, VideoPlayers& players, ResourceProvider
                      const Description& nodeDescription)
     : description(nodeDescription), material(graphics.FindShader("Picture")), files(files), player(players) {
   material.Set("_Color", Color{description.r, description.g, description.b, description.a});
-  // "_AlphaOffset" contains the size of a half (x, y) and the offset from the colors to the alpha (z, w), as
-  // fractions of the frame's size.
+  // "_AlphaOffset" contains the size of the color half (x, y) and the offset from there to the alpha half
+  // (z, w), as fractions of the frame's size.
   using SeparateAlpha = Description::SeparateAlpha;
   if (description.separateAlpha == SeparateAlpha::AlphaOnRight) {
     material.SetKeyword("SEPARATE_ALPHA");

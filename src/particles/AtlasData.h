@@ -28,8 +28,8 @@ struct AtlasData {
     bool rotated = false;
     /// The size at which the frame is drawn. The position is ignored.
     PosSize spriteSourceSize;
-    /// The point of the image that lies at the particle's position, as a fraction of the width and height.
-    /// An anchor other than 0.5 in the bundle file moves this point.
+    /// The point of the image that is placed at the particle's position, as a fraction of the image's width
+    /// and height. An anchor other than 0.5 in the bundle file shifts this point.
     Pos pivot;
 
     static constexpr auto Fields() {

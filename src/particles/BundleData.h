@@ -57,7 +57,7 @@ struct BundleData {
     float angle = 0;
     /// Whether the particles of a burst are distributed evenly over a ring.
     bool uniform = false;
-    /// The size of a box.
+    /// The size of the area if its shape is `Box`.
     float width = 0, height = 0;
 
     static constexpr auto Fields() {
@@ -78,8 +78,8 @@ struct BundleData {
   };
 
   struct ComponentParams {
-    /// Despite its name, the duration of an animation frame. All particles of a running emitter have the same
-    /// random duration.
+    /// Despite its name, the duration of an animation frame. It is chosen once per running emitter, for all
+    /// of its particles.
     float animationSpeedMin = 0, animationSpeedMax = 0;
     /// Added to the pivot of the frame in the atlas.
     float anchorX = 0, anchorY = 0;
@@ -233,14 +233,16 @@ struct BundleData {
     }
   };
 
-  /// One step of a sequence.
+  /// One step of a `Sequence`.
   struct EffectSettings {
     enum class Kind : std::int32_t { Emitter = 2 };
 
-    /// `Emitter` starts the emitter `componentId`. Steps with any other value only wait for `delay`.
+    /// `Emitter` if the step starts the emitter `componentId`. With any other value, the step only delays the
+    /// following ones.
     Kind componentType{};
     /// The id of the emitter as a decimal number.
     std::string componentId;
+    /// The time from the start of the sequence to this step.
     float delay = 0;
     float rotationMin = 0, rotationMax = 0;
 

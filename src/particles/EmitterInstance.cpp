@@ -53,7 +53,7 @@ void EmitterInstance::Update(float seconds, ParticleEffect& effect) {
   }
   rotation += seconds * StepsPerSecond * emitter.autoRotation;
   EmitDueBursts(effect);
-  for (const auto& child : children) child->Follow(position, rotation);
+  for (const auto& child : children) child->MoveToParent(position, rotation);
 }
 
 /// Creates all bursts of particles that have become due since the previous update. An emitter without an
@@ -66,7 +66,7 @@ void EmitterInstance::EmitDueBursts(ParticleEffect& effect) {
     const float interval = effect.random.Between(emitter.spawnFrequencyMin, emitter.spawnFrequencyMax);
     const bool hasInterval = interval > 0;
     if (!hasInterval || burstCount == MaxBurstsPerUpdate) {
-      // Emit no more bursts in this update. The next one is due in the next update.
+      // Skip any other overdue bursts. The next burst is due in the next update.
       nextSpawnTime = time;
       return;
     }

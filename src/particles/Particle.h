@@ -55,6 +55,7 @@ struct Particle {
   void MoveWithGravity(float seconds, ParticleEffect&);
   void UpdateAppearance(float seconds);
   void SpawnInstances(const std::vector<BundleData::Spawn>& spawns, ParticleEffect&) const;
+  /// Marks the particle as dead, and starts the emitters and sequences for its "onComplete" event.
   void Die(ParticleEffect&);
 
   const LoadedEmitter* emitter;

@@ -21,8 +21,6 @@ void ParticleEffect::Update(float seconds) {
   std::erase_if(particles, [](const Particle& particle) { return particle.dead; });
 }
 
-/// Starts an emitter, which creates particles, or a sequence of emitters. Also starts its children. Returns
-/// null if it doesn't exist, or if too many are running or nested.
 std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& spawn, Vec2 parentPosition,
                                                       float parentRotation) {
   if (spawnDepth >= MaxSpawnDepth || instances.size() >= MaxInstances) return nullptr;
@@ -30,8 +28,9 @@ std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& s
   if (!instance) return nullptr;
   instance->adoptRotation = spawn.adoptRotation;
   instance->baseRotation = instance->rotation;
-  instance->Follow(parentPosition, parentRotation);
-  // Count the nesting depth: `Init` calls `Spawn` for each child, which can have children as well.
+  instance->MoveToParent(parentPosition, parentRotation);
+  // Track the nesting depth to limit it: `Init` calls `Spawn` for each child, which can have children as
+  // well.
   ++spawnDepth;
   instance->Init(*this);
   --spawnDepth;

@@ -21,8 +21,9 @@ class ParticleEffect {
 
   void Update(float seconds);
 
-  /// Called by the effect's emitters, sequences and particles to start another emitter or sequence. Returns
-  /// null if the bundle doesn't have that emitter or sequence, or if too many are running.
+  /// Starts an emitter or a sequence, and its children. Called by the effect's emitters, sequences and
+  /// particles. Returns null if the bundle doesn't have that emitter or sequence, or if too many are running
+  /// or nested.
   std::shared_ptr<EffectInstance> Spawn(const BundleData::Spawn&, Vec2 parentPosition, float parentRotation);
   /// Returns how many more particles the effect can have.
   int RemainingCapacity() const { return MaxParticles - static_cast<int>(particles.size()); }

@@ -74,7 +74,7 @@ ParticleQuad::ParticleQuad(const Particle& particle) : angle(particle.rotation) 
 }
 
 Rect ParticleQuad::Bounds() const {
-  // The quad lies within a circle whose radius is half its diagonal.
+  // Use the bounding circle, which contains the quad at any angle.
   const float radius = std::hypot(halfSize.x, halfSize.y);
   return {center.x - radius, center.y - radius, 2 * radius, 2 * radius};
 }

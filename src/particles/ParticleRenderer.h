@@ -63,7 +63,7 @@ class MeshUpdateRenderer : public ParticleRenderer {
   Mesh mesh;
 };
 
-/// Draws each particle as a small square in its color. Helps to check the movements of an effect.
+/// Draws each particle as a small square in its color, for debugging.
 class DebugPointRenderer : public ParticleRenderer {
  public:
   explicit DebugPointRenderer(Graphics& graphics);

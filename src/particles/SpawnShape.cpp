@@ -21,7 +21,8 @@ void SpawnShape::StartBurst(int particleCount) {
   const float arcAngle = settings.params.angle;
   const bool isFullCircle = 2 * Pi - arcAngle < FullCircleTolerance;
   if (isFullCircle) {
-    // Start at `arcAngle`, which is almost the same direction as 0. Existing effects rely on the difference.
+    // Start at `arcAngle`, which is about 360 degrees, instead of at 0. Existing effects rely on the small
+    // difference.
     nextAngle = arcAngle;
     angleStep = arcAngle / static_cast<float>(particleCount);
   } else {
@@ -71,7 +72,7 @@ float SpawnShape::ChooseDirectionInRadians(Random& random) {
   const bool isCircle = settings.type == BundleData::Shape::Circle;
   const bool isEvenlyDistributed = !isCircle && settings.params.uniform;
   if (isEvenlyDistributed) {
-    // `StartBurst` sets `nextAngle` and `angleStep` for each burst.
+    // `StartBurst` has set the first angle and the step between the particles.
     const float angle = nextAngle;
     nextAngle += angleStep;
     return angle;

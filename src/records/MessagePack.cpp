@@ -144,24 +144,24 @@ std::int32_t Reader::ReadInt() {
 
   switch (lead) {
     case Uint8:
-      return static_cast<std::int32_t>(ReadNumber(1));
+      return static_cast<std::int32_t>(ReadUnsigned(1));
     case Uint16:
-      return static_cast<std::int32_t>(ReadNumber(2));
+      return static_cast<std::int32_t>(ReadUnsigned(2));
     case Uint32: {
-      const std::uint64_t number = ReadNumber(4);
+      const std::uint64_t number = ReadUnsigned(4);
       if (!std::in_range<std::int32_t>(number)) ThrowExpected("a 32-bit integer");
       return static_cast<std::int32_t>(number);
     }
     case Int8:
-      return static_cast<std::int8_t>(ReadNumber(1));
+      return static_cast<std::int8_t>(ReadUnsigned(1));
     case Int16:
-      return static_cast<std::int16_t>(ReadNumber(2));
+      return static_cast<std::int16_t>(ReadUnsigned(2));
     case Int32:
-      return static_cast<std::int32_t>(ReadNumber(4));
+      return static_cast<std::int32_t>(ReadUnsigned(4));
     case Float32:
-      return TruncateToInt32(std::bit_cast<float>(static_cast<std::uint32_t>(ReadNumber(4))));
+      return TruncateToInt32(std::bit_cast<float>(static_cast<std::uint32_t>(ReadUnsigned(4))));
     case Float64:
-      return TruncateToInt32(std::bit_cast<double>(ReadNumber(8)));
+      return TruncateToInt32(std::bit_cast<double>(ReadUnsigned(8)));
     default:
       ThrowExpected("an integer");
   }
@@ -187,11 +187,11 @@ std::size_t Reader::ReadStringLength() {
   if (IsFixStr(lead)) return lead - FixStr;
   switch (lead) {
     case Str8:
-      return ReadNumber(1);
+      return ReadUnsigned(1);
     case Str16:
-      return ReadNumber(2);
+      return ReadUnsigned(2);
     case Str32:
-      return ReadNumber(4);
+      return ReadUnsigned(4);
     default:
       ThrowExpected("a string");
   }
@@ -200,8 +200,8 @@ std::size_t Reader::ReadStringLength() {
 std::size_t Reader::ReadArraySize() {
   const std::uint8_t lead = ReadLeadByte();
   if (IsFixArray(lead)) return lead - FixArray;
-  if (lead == Array16) return ReadNumber(2);
-  if (lead == Array32) return ReadNumber(4);
+  if (lead == Array16) return ReadUnsigned(2);
+  if (lead == Array32) return ReadUnsigned(4);
   ThrowExpected("an array");
 }
 
@@ -209,8 +209,8 @@ std::size_t Reader::ReadMapSize() {
   const std::uint8_t lead = ReadLeadByte();
   if (IsFixMap(lead)) return lead - FixMap;
   if (lead == FixArray) return 0;  // Some servers send an empty map as an empty array.
-  if (lead == Map16) return ReadNumber(2);
-  if (lead == Map32) return ReadNumber(4);
+  if (lead == Map16) return ReadUnsigned(2);
+  if (lead == Map32) return ReadUnsigned(4);
   ThrowExpected("a map");
 }
 
@@ -241,13 +241,13 @@ std::uint64_t Reader::SkipAndCountChildren() {
   if (IsFixArray(lead)) return lead - FixArray;
   switch (lead) {
     case Array16:
-      return ReadNumber(2);
+      return ReadUnsigned(2);
     case Array32:
-      return ReadNumber(4);
+      return ReadUnsigned(4);
     case Map16:
-      return 2 * ReadNumber(2);
+      return 2 * ReadUnsigned(2);
     case Map32:
-      return 2 * ReadNumber(4);
+      return 2 * ReadUnsigned(4);
     default:
       ReadBytes(ReadContentByteCount(lead));
       return 0;
@@ -281,19 +281,19 @@ std::uint64_t Reader::ReadContentByteCount(std::uint8_t leadByte) {
       return 8;
     case Str8:
     case Bin8:
-      return ReadNumber(1);
+      return ReadUnsigned(1);
     case Str16:
     case Bin16:
-      return ReadNumber(2);
+      return ReadUnsigned(2);
     case Str32:
     case Bin32:
-      return ReadNumber(4);
+      return ReadUnsigned(4);
     case Ext8:
-      return TypeSize + ReadNumber(1);
+      return TypeSize + ReadUnsigned(1);
     case Ext16:
-      return TypeSize + ReadNumber(2);
+      return TypeSize + ReadUnsigned(2);
     case Ext32:
-      return TypeSize + ReadNumber(4);
+      return TypeSize + ReadUnsigned(4);
     case FixExt1:
       return TypeSize + 1;
     case FixExt2:
@@ -314,7 +314,7 @@ std::uint8_t Reader::ReadLeadByte() {
   return *ReadBytes(1);
 }
 
-std::uint64_t Reader::ReadNumber(int byteCount) {
+std::uint64_t Reader::ReadUnsigned(int byteCount) {
   const std::uint8_t* const numberBytes = ReadBytes(byteCount);
   std::uint64_t number = 0;
   for (int i = 0; i < byteCount; ++i) number = number << 8 | numberBytes[i];

@@ -72,7 +72,7 @@ class Reader {
  private:
   /// Reads the first byte of the next value, which determines its format.
   std::uint8_t ReadLeadByte();
-  std::uint64_t ReadNumber(int byteCount);
+  std::uint64_t ReadUnsigned(int byteCount);
   std::int32_t TruncateToInt32(double number) const;
   const std::uint8_t* ReadBytes(std::size_t size);
   std::size_t ReadStringLength();

@@ -93,7 +93,8 @@ struct DramaManifestResponse {
   }
 };
 
-/// Requests the URLs of the files with these hashes. Unlike in all other commands, `drama_id` is a number.
+/// Requests the URLs of the files with the hashes in `hash_list`. Unlike in all other commands, `drama_id` is
+/// a number.
 struct ResourcesListCommand {
   static constexpr std::string_view code = "020002";
   std::int32_t drama_id = 0;
@@ -150,7 +151,7 @@ struct DramaListEntry {
   }
 };
 
-/// The search results aren't transferred: the response is always an empty array.
+/// Always an empty array, without any search results.
 struct DramaSearchResponse {
   static constexpr auto PositionalFields() { return Members(); }
 };

@@ -10,12 +10,12 @@
 
 #include "base/Fields.h"
 
-// The records of requests and responses. A request is a list of commands, each of which has a `code`.
+// The records of requests and responses. Every record is a struct with a list of its members. Records with
+// `Fields()` are sent as a map from field names to values, records with `PositionalFields()` as an array of
+// the values in the order of the list. `Codec.h` encodes and decodes records.
 //
-// Every record is a struct with a list of its members. Records with `Fields()` are sent as a map whose keys
-// are the names of the fields. Records with `PositionalFields()` are sent as an array in that order. A
-// command's code is sent as the first entry of its map, with the key "id". `Codec.h` encodes and decodes
-// records.
+// A request is a list of commands. Each command is a map whose first entry has the key "id" and contains the
+// command's `code`.
 namespace Plotvane::Records {
 
 /// A string, or null. The server distinguishes null from an empty string.

@@ -6,8 +6,8 @@
 
 namespace Plotvane {
 
-/// Reads files from a local folder. Callbacks are called before each function returns. Files outside the
-/// folder can't be read, not even with "..".
+/// Reads files from a local folder. Callbacks are called synchronously. Files outside the folder can't be
+/// read, not even with "..".
 class FileSystemResourceProvider final : public ResourceProvider {
  public:
   explicit FileSystemResourceProvider(std::filesystem::path rootPath);

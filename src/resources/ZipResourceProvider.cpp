@@ -75,7 +75,7 @@ ZipResourceProvider::ZipResourceProvider(Bytes bytes) : memory(std::move(bytes))
   zip_source_t* source = zip_source_buffer_create(memory.data(), memory.size(), 0, &error);
   if (source) archive = zip_open_from_source(source, ZIP_RDONLY, &error);
   if (!archive) {
-    // Only an open archive frees its source.
+    // An archive frees its source only if it was opened successfully, so free the source here.
     zip_source_free(source);
     Log::Error("Unable to read zip, error: " + ConsumeError(error));
   }

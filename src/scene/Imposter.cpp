@@ -53,8 +53,8 @@ ImageArea FindImageArea(const Rect& bounds, float margin, const Camera& view, Ve
   return {.pixels = pixels, .world = worldToScreen.Inverse()->TransformedBounds(pixels)};
 }
 
-/// Renders the nodes that are on `layer` to a new image. `format`: the pixel format that the nodes need while
-/// they are being drawn.
+/// Renders the nodes that are on `layer` to a new image. `format`: the pixel format for drawing the nodes.
+/// The returned image may have another one.
 RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLayer& layer,
                             const ImageArea& area, PixelFormat format, Graphics& graphics) {
   const RenderTargetPtr image =

@@ -26,7 +26,8 @@ void LiveUpdate::StartPendingUpdateIfReady() {
 
 bool LiveUpdate::CanStart() const {
   const bool isLoading = objectsToRebuild != nullptr;
-  // While the engine prepares the next state, it still loads files of the old descriptions.
+  // Don't start while the engine prepares the next state: it is still loading the files of the old
+  // descriptions.
   return !isLoading && !scene->services.engine.IsPreparing();
 }
 

@@ -14,7 +14,8 @@ namespace Scene2DNodes {
 class TransformNode;
 }
 
-/// The variables of one scene object. Stories set them to choose variants and texts.
+/// The variables of one scene object, by name. Stories set them to change the appearance and the texts of the
+/// object.
 using ObjectVariables = std::map<std::string, std::string>;
 
 /// A node of the scene graph: an image, a text, or a container of other nodes. A container owns its nodes.
@@ -48,7 +49,8 @@ class Node {
   /// Sets the combined tint of a layer and the object. Called for the node's own layer or, if it has none,
   /// for every layer.
   virtual void ApplyLayerColor(const SceneLayer&, const Tint&) {}
-  /// Plays an animation from its start. In a `DragonbonesNode`, only looping animations advance.
+  /// Plays an animation from its start. A `DragonbonesNode` plays only looping animations: others stay at
+  /// their start.
   void Play(const std::string& animation) { Animate(animation, PlayFromStart); }
   /// Pass this as the `progress` of `Animate` to play the animation instead of showing a single pose.
   static constexpr float PlayFromStart = -1;

@@ -6,7 +6,7 @@ namespace Plotvane {
 void ObjectDragging::Update(Scene& scene, const FrameInput& input) {
   const Vec2 world = scene.camera.View().ScreenToWorld({input.pointerX, input.pointerY}, input.screenWidth,
                                                        input.screenHeight);
-  const Vec2 pointer = scene.camera.WorldToDesign(world);
+  const Vec2 pointer = scene.camera.WorldToDesignUnits(world);
   if (input.pointerReleased) draggedID.clear();
   if (SceneObject* dragged = scene.FindObject(draggedID)) {
     dragged->root.position = pointer - pointerOffset;

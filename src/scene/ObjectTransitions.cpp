@@ -156,7 +156,7 @@ class TransitionPlayer {
   TransitionEffect effect;
   /// Null if the shader couldn't be loaded. `FadeShader` is used instead.
   ShaderPtr shader;
-  /// The image that `Start` has rendered. Owned by the object.
+  /// The image that `Start` has rendered. Owned by the scene object.
   std::weak_ptr<Imposter> imposter;
 };
 

@@ -91,7 +91,7 @@ SceneObject& Scene::CreateObject(const std::string& id) {
 void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
   const bool canReuseNodes = description && object.description == description;
   if (canReuseNodes) {
-    // `UpdateNodes` shows the nodes again, which restarts their animations.
+    // Hide the nodes, so that their animations restart when `UpdateNodes` shows them again.
     object.root.HideDescendants();
   } else {
     object.root.RemoveChildren();

@@ -23,8 +23,8 @@ class Scene {
   /// Limit per state. More objects wouldn't fit on any screen and would only reduce the frame rate.
   static constexpr std::size_t MaxObjects = 2000;
 
-  /// An object that the commands of the next state add. `nodeIds`: the ids of all nodes that the object needs
-  /// in that state.
+  /// An object that the next state's commands will add to the scene. `nodeIds`: the ids of all nodes that the
+  /// object needs in that state.
   struct PreparedObject {
     std::string objectID;
     NodeDescriptionPtr description;
@@ -62,14 +62,14 @@ class Scene {
   /// Rebuilds an object's nodes from another description. The object keeps its position, variables and tint.
   void Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void BringToFront(SceneObject& object);
-  /// Creates an object and shows it in front of all others. Does nothing if the id is already in use. For
+  /// Creates an object and shows it in front of all others. Does nothing if the id is already in use. Used by
   /// commands whose objects `ResetForNewState` doesn't create, such as `Particles`.
   void CreateVisibleObject(const std::string& id, const NodeDescriptionPtr& description,
                            IResources& resources);
 
   /// Applies the tints of all layers to the nodes of an object.
   void ApplyColor(SceneObject& object);
-  /// Applies the tint of a layer to the nodes of all objects.
+  /// Applies the tint of a layer to all nodes on this layer.
   void ApplyColor(const SceneLayer& layer);
 
   void Update(float seconds);

@@ -64,7 +64,7 @@ Affine SceneCamera::LayerToWorld(const SceneLayer& layer) const {
   return designToWorld * Affine{scale, 0, 0, scale, offset.x, offset.y};
 }
 
-Vec2 SceneCamera::WorldToDesign(Vec2 worldPosition) const {
+Vec2 SceneCamera::WorldToDesignUnits(Vec2 worldPosition) const {
   return worldPosition * (1 / DesignToWorldScale()) + Vec2{width / 2, height / 2};
 }
 
@@ -77,9 +77,9 @@ Placement LerpCamera(const Placement& from, const Placement& to, float progress)
   float positionProgress = progress;
   if (std::abs(from.scale - to.scale) >= MinScaleDifference) {
     scale = from.scale * std::pow(to.scale / from.scale, progress);
-    // The position follows the width of the visible area, which is 1 / scale. Example: a zoom from 1 to 4 has
-    // reached 2 after half the time. The width has then shrunk from 1 to 1/2 on its way to 1/4, so the
-    // position has covered 2/3 of its distance.
+    // The position changes in proportion to the width of the visible area, which is 1 / scale. Example: a
+    // zoom from 1 to 4 has reached 2 after half the time. The width has then shrunk from 1 to 1/2 on its way
+    // to 1/4, so the position has covered 2/3 of its distance.
     const float reversedScale = to.scale * std::pow(from.scale / to.scale, progress);
     positionProgress = (to.scale - reversedScale) / (to.scale - from.scale);
   }

@@ -17,8 +17,8 @@ struct Placement {
   float x = 0, y = 0, scale = 1;
 };
 
-/// The scene's layers, and a camera that pans and zooms with parallax. The view itself is fixed: the camera
-/// moves and scales each layer by its parallax factor. The design height always fills the height of the view.
+/// The scene's layers, and a camera that pans and zooms with parallax: it moves and scales each layer
+/// according to the layer's parallax factor. The design height always fills the height of the view.
 class SceneCamera {
  public:
   SceneCamera() = default;
@@ -28,7 +28,7 @@ class SceneCamera {
   const std::vector<SceneLayer>& Layers() const { return layers; }
   /// Returns null if there is no layer with this name.
   const SceneLayer* FindLayer(std::string_view name) const;
-  /// Ignores names without a layer.
+  /// Ignores names of layers that don't exist.
   std::vector<SceneLayer*> FindLayers(std::span<const std::string> names);
 
   float DesignWidth() const { return width; }
@@ -52,13 +52,13 @@ class SceneCamera {
   /// Performs one step of a camera shake with a random offset of up to `maxOffset` in each direction.
   void Shake(std::span<const std::string> layerNames, Vec2 maxOffset, Random& random);
 
-  /// Converts coordinates on a layer to world coordinates.
+  /// Returns the transform from layer coordinates to world coordinates.
   Affine LayerToWorld(const SceneLayer& layer) const;
   /// Converts world coordinates to design units, ignoring the camera's pan and zoom.
-  Vec2 WorldToDesign(Vec2 worldPosition) const;
+  Vec2 WorldToDesignUnits(Vec2 worldPosition) const;
   /// World units per design unit.
   float DesignToWorldScale() const { return height > 0 ? 2 * view.size / height : 1; }
-  /// The fixed view through which the world is drawn.
+  /// The camera that draws the world. It never moves: pans and zooms move the layers instead.
   const Camera& View() const { return view; }
 
  private:

@@ -18,7 +18,6 @@ struct Tint {
   bool operator==(const Tint&) const = default;
 };
 
-/// A tint that is interpolated over time.
 class AnimatedTint {
  public:
   const Tint& Current() const { return current; }

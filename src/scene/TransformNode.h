@@ -42,8 +42,8 @@ class TransformNode : public Node {
 
   virtual Node& AddChild(std::unique_ptr<Node> child);
   const std::vector<std::unique_ptr<Node>>& Children() const { return children; }
-  /// Shows a child. Called for each child that the object has with its current variables. A variable can
-  /// decide, for example, which hat a character wears.
+  /// Shows a child. Called for each child that the object currently needs. Its variables can decide, for
+  /// example, which hat a character wears.
   virtual void ShowChild(Node& child) { child.SetActive(true); }
   /// Hides all children except `visibleChildren`. Also hides the descendants of the hidden children, so that
   /// they restart when they are shown again.
@@ -64,7 +64,7 @@ class TransformNode : public Node {
   virtual const SceneCamera* Camera() const { return parent ? parent->Camera() : nullptr; }
   /// Returns null if the scene has no layer with this name.
   const SceneLayer* FindLayer(std::string_view name) const;
-  /// Converts coordinates in this container to world coordinates.
+  /// Returns the transform from coordinates in this container to world coordinates.
   virtual Affine ToWorld(const SceneLayer& layer) const;
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
@@ -78,7 +78,7 @@ class TransformNode : public Node {
   void UpdateVisibility(bool isVisible) override;
 
  protected:
-  /// Converts coordinates in this container to those of the parent.
+  /// Returns the transform from coordinates in this container to those of the parent.
   virtual Affine LocalTransform() const;
 
  private:

@@ -97,9 +97,9 @@ void AddAnchorTransforms(std::vector<Affine>& transforms, const Scene& scene, co
   scene.factories.VisitDescriptions(description, variables, addAnchor);
 }
 
-/// Returns where a camera target can be within its object. The target is the point on which a command centers
-/// the camera: the position of the object or one of its anchors, which are named points. There can be several
-/// results, because the position of an anchor can differ between the variants of the object.
+/// Returns the possible transforms of a camera target relative to its object. The target is the object itself
+/// or one of its anchors. An anchor can have several transforms, because its position can differ between the
+/// variants of the object.
 ///
 /// `firstTime`: when the camera is first centered on the target. Returns an empty list if this state adds the
 /// object only later than that: the camera then starts at the object that the previous state has left in the
@@ -129,9 +129,9 @@ std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList
   return transforms;
 }
 
-/// Commands can center the camera on an object or one of its anchors. Adds each placement that the camera can
-/// have then. There can be several, because the object can move, and the anchor can differ between the
-/// variants of the object.
+/// Adds the placements that the camera can have when a command centers it on an object or an anchor. There
+/// can be several per target, because the object can move, and the anchor can differ between the variants of
+/// the object.
 void AddCameraPlacementsAtTargets(Movements& movements, const Scene& scene, const CommandList& commands) {
   for (const auto& [target, firstTime] : movements.cameraTargets) {
     const auto moved = movements.objects.find(target.objectID);
@@ -187,7 +187,7 @@ std::unordered_map<std::string_view, Vec2> MaxShakeOffsets(const CommandList& co
   return offsets;
 }
 
-/// For each layer, returns the area that is visible from any placement on the camera's path, in layer
+/// For each layer, returns the area that becomes visible while the camera moves along its path, in layer
 /// coordinates. If the path can't be predicted, the whole scene counts as visible.
 AreaByLayer FindLayerAreas(const Scene& scene, const Path& cameraPath, const CommandList& commands) {
   if (cameraPath.isUnpredictable) return EverythingVisible();
@@ -216,7 +216,7 @@ AreaByLayer FindLayerAreas(const Scene& scene, const Path& cameraPath, const Com
   return areas;
 }
 
-/// For each layer, returns the area that is visible at any placement on an object's path, in object
+/// For each layer, returns the area that becomes visible while an object moves along its path, in object
 /// coordinates. If the path can't be predicted, the whole object counts as visible.
 AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const Path& objectPath) {
   if (objectPath.isUnpredictable) return EverythingVisible();

@@ -30,10 +30,10 @@ class VisibleAreas {
   /// Number of screen pixels per design unit, at the largest zoom of the camera and the largest scale of an
   /// object.
   float maxPixelsPerUnit = 1;
-  /// For each layer, the area that may be visible, in the coordinates of the layer. Objects that no command
-  /// moves use the same coordinates.
+  /// For each layer, the area that may be visible, in layer coordinates. Also valid for objects that no
+  /// command moves: their coordinates are the same.
   AreaByLayer layerAreas;
-  /// For each object that moves, by id: the same areas in the coordinates of the object.
+  /// The visible areas of the layers in the coordinates of each moving object, by object id.
   std::map<std::string, AreaByLayer> objectAreas;
 };
 

@@ -113,8 +113,8 @@ void InterstitialUnit::Show() {
 
 /// Reports the result of the ad and loads the next one.
 void InterstitialUnit::HandleShowResult(const InterstitialNetwork::Unit& ad, bool wasWatched) {
-  // If the player has watched the ad, its result is already reported when `OnClosed` calls this function.
-  // `nextAd` is another ad then.
+  // `OnClosed` is also called for an ad that the player has watched. Its result has already been reported,
+  // and `nextAd` has been replaced.
   const bool isReported = &ad != nextAd.get();
   if (isReported) return;
   onResult(wasWatched);

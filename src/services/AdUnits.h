@@ -10,7 +10,7 @@
 namespace Plotvane {
 
 /// Loads and shows the ads of one network. Calls `onResult` with true if the player has watched an ad,
-/// otherwise with false. For some networks, this happens more than once per ad.
+/// otherwise with false. For some networks, `onResult` is called more than once per ad.
 class AdUnit {
  public:
   using OnResult = std::function<void(bool success)>;
@@ -92,7 +92,7 @@ class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
   using AdPtr = std::shared_ptr<InterstitialNetwork::Unit>;
 
   void LoadNextAd();
-  /// Loads another ad after a delay. `failedAd` is the ad that couldn't be loaded.
+  /// Destroys the ad that couldn't be loaded, and loads another one after a delay.
   Task<> RetryLoading(AdPtr failedAd);
   void HandleShowResult(const InterstitialNetwork::Unit& ad, bool wasWatched);
   void OnWatched(InterstitialNetwork::Unit& ad) override { HandleShowResult(ad, /*wasWatched=*/true); }
@@ -103,7 +103,7 @@ class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
   Scheduler& scheduler;
   const std::shared_ptr<InterstitialNetwork> network;
   const std::string unitId;
-  /// The ad to show next, or the one on the screen until its result is known.
+  /// The ad to show next. An ad that is being shown stays here until the player has watched or closed it.
   AdPtr nextAd;
   /// The latest ad that was shown. It must stay alive after its result is known, because it may still be on
   /// the screen.

@@ -156,7 +156,7 @@ AnalyticsService::Queue AnalyticsService::ReadQueue() const {
   const auto bytes = files.Read(QueueFile);
   if (!bytes || bytes->size() > MaxQueueFileBytes) return {};
   Queue stored = BinarySerializer(types).Deserialize<Queue>(*bytes).value_or(Queue());
-  // If the first record is null, ignore the whole file. Otherwise, only skip invalid records.
+  // A null record at the start makes the whole file invalid. Other invalid records are skipped.
   if (!stored.empty() && !stored.front()) return {};
   std::erase_if(stored, [](const auto& record) { return !CanBeSent(record); });
   return stored;

@@ -16,8 +16,8 @@
 namespace Plotvane {
 
 /// Collects analytics records, and reports events to the attribution service, which determines how players
-/// found the game. Also subscribes to push messages, and gets the link that led a new player to the game from
-/// the social login service.
+/// found the game. Also subscribes to push messages, and asks the social login service for the link through
+/// which a new player found the game.
 ///
 /// Records are queued, and stored in the file "anl.dat", until a request to the server includes them and the
 /// server acknowledges them.
@@ -38,7 +38,8 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   void SetContext(int episodeId, int chapterId, std::optional<ChoiceMetrics> choiceMetrics);
 
   void SendMetric(const std::string& key, std::vector<std::string> values);
-  /// Reports a finished download. `progressReportCount`: one report at the start and one after each file.
+  /// Reports a finished download. `progressReportCount`: how often progress was reported, which is once at
+  /// the start and once after each file.
   void SendAssetDownload(int progressReportCount, int durationMs);
   void SendReview(int stars);
   /// Called when an ad has ended within three seconds. Does nothing, because short ads aren't reported.

@@ -24,7 +24,7 @@ constexpr std::string_view Activating = "in", Activated = "pr", SigningIn = "au"
 namespace PushState {
 constexpr std::string_view Initializing = "in", Checked = "cw", Listening = "rd", TokenReceived = "tr",
                            Subscribed = "st";
-/// Followed by the reason.
+/// Prefixes for failures. The reason follows.
 constexpr const char *UnavailablePrefix = "er ", *ErrorPrefix = "ex ";
 }  // namespace PushState
 

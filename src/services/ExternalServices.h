@@ -59,11 +59,12 @@ class PushMessaging {
   static constexpr const char* Available = "Available";
 
   virtual ~PushMessaging() = default;
-  /// Calls `onChecked` with `Available`, or with the reason why the device can't receive messages.
+  /// Calls `onChecked` with `Available`, or with the reason why the device can't receive messages. Returns a
+  /// failure if the check can't be started.
   virtual Result<> CheckAvailability(std::function<void(const std::string& status)> /*onChecked*/) {
     return {};
   }
-  /// Starts receiving messages. `Subscribe` can be called after `onRegistered`.
+  /// Starts receiving messages. Don't call `Subscribe` before `onRegistered` has been called.
   virtual void Listen(std::function<void()> /*onRegistered*/,
                       std::function<void(const std::string& sender)> /*onMessage*/) {}
   virtual void Subscribe(const std::string& /*topic*/, std::function<void()> /*onSubscribed*/) {}
@@ -123,7 +124,8 @@ struct ExternalServices {
   std::shared_ptr<SocialLogin> socialLogin = std::make_shared<SocialLogin>();
   std::shared_ptr<Notifications> notifications = std::make_shared<Notifications>();
   std::shared_ptr<Links> links = std::make_shared<Links>();
-  /// Returns who referred the player to the app store. Returns nothing if unknown, or not known yet.
+  /// Returns the install referrer, which tells who referred the player to the app store. Returns nothing
+  /// while it is unknown.
   std::function<std::optional<std::string>()> installReferrer = [] { return std::nullopt; };
 
   // The following services are null if the device doesn't support them.

@@ -26,7 +26,7 @@ class PlayerIdentity {
     std::string userName, password;
   };
   const Credentials credentials;
-  /// The user name and the password, by the names of the settings in which they are stored.
+  /// Aliases for the user name and the password, named like the settings that store them.
   const std::string &uuid = credentials.userName, &guid = credentials.password;
 
   /// Stores the credentials if they aren't stored yet. Returns false if that fails. No account should be

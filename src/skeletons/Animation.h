@@ -35,9 +35,8 @@ struct AttachmentChannel {
 /// A timeline that deforms an attachment by moving individual vertices. It has no effect while the slot shows
 /// a different attachment.
 struct DeformChannel {
-  /// A key that stores offsets for the influences of the attachment's shape instead of a single value:
-  /// `Key::value` isn't used. The easing curve interpolates from the offsets of this key (0) to those of the
-  /// next key (1).
+  /// A key with `offsets` instead of `Key::value`, which isn't used. The easing curve interpolates from the
+  /// offsets of this key (0) to those of the next key (1).
   struct DeformKey : Key {
     /// `offsets[i]` moves the influence at index `firstInfluence + i` of the attachment's shape. All other
     /// influences stay in place.

@@ -7,8 +7,8 @@ bool IgnoresParentScale(InheritMode inheritMode) {
   return inheritMode == InheritMode::NoScale || inheritMode == InheritMode::NoScaleOrReflection;
 }
 
-/// Returns the parent's transform without its rotation: it scales along the parent's x axis and perpendicular
-/// to it.
+/// Returns a transform that scales like the parent, but doesn't rotate: it stretches along the parent's x
+/// axis and perpendicular to it.
 Affine ScaleWithoutRotation(const Affine& parent) {
   const float along = Length(AxisX(parent));
   if (along == 0) return {0, 0, 0, Length(AxisY(parent)), 0, 0};
@@ -48,7 +48,7 @@ void DecomposeAxes(const Affine& axes, BonePose& pose) {
     y = y * -1;
   }
   pose.rotation = AngleOf(x);
-  // The shear is the deviation from a right angle between the two axes.
+  // The shear is the angle between the axes minus 90 degrees.
   pose.shearX = 0;
   pose.shearY = WrapDegrees(AngleOf(y) - pose.rotation - 90);
 }

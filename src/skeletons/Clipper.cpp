@@ -13,7 +13,7 @@ float Orientation(Vec2 a, Vec2 b, Vec2 c) {
   return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
 }
 
-/// Returns a point of a polygon. After the last index, starts again at the first point.
+/// Returns a point of a polygon. The index wraps around.
 Vec2 PointAt(const std::vector<Vec2>& points, std::size_t index) {
   return points[index % points.size()];
 }
@@ -79,7 +79,7 @@ std::optional<std::vector<Vec2>> Merge(const std::vector<Vec2>& piece, const Tri
   return std::nullopt;
 }
 
-/// Merges the triangle with one of the pieces, or adds it as a new piece.
+/// Merges the triangle into one of the convex pieces if possible. Otherwise, adds it as a new piece.
 void AddTriangle(std::vector<std::vector<Vec2>>& pieces, const Triangle& triangle) {
   for (std::vector<Vec2>& piece : pieces) {
     if (auto merged = Merge(piece, triangle)) {

@@ -41,7 +41,7 @@ class Clipper {
   std::vector<ConvexPiece> pieces;
   /// The vertices of the triangle while it is being clipped. Clipping can add and remove vertices.
   std::vector<Vertex> clippedVertices;
-  /// A buffer for `ClipToLeftOfLine`.
+  /// The result of `ClipToLeftOfLine` while it is being computed. A member, so that its memory is reused.
   std::vector<Vertex> remainingVertices;
 };
 

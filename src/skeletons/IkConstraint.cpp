@@ -87,9 +87,8 @@ bool HasUniformScale(const BonePose& bone) {
   return hasEqualScales && bone.shearX == bone.shearY;
 }
 
-/// Makes a limb straighten gradually instead of snapping straight, by reducing the target's distance near the
-/// limb's maximum reach. The reduction begins when the target is `softness` closer than the maximum reach.
-/// The limb is fully straight when the target is `softness` beyond it.
+/// Makes a limb straighten gradually instead of snapping straight: while the target's distance increases from
+/// `maxReach - softness` to `maxReach + softness`, the returned distance approaches `maxReach` smoothly.
 float SoftenDistance(float distance, float maxReach, float softness) {
   const float excess = distance - (maxReach - softness);
   if (softness <= 0 || excess <= 0) return distance;

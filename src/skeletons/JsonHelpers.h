@@ -16,7 +16,6 @@ struct FileFormatError : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// Throws a FileFormatError if the condition is false.
 inline void Expect(bool condition, const std::string& error) {
   if (!condition) throw FileFormatError(error);
 }

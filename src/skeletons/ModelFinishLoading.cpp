@@ -231,8 +231,8 @@ class UpdateOrderBuilder {
  public:
   explicit UpdateOrderBuilder(const Model& model) : model(model), isUpToDate(model.bones.size()) {}
 
-  /// Returns the steps in their order: before each constraint the bones that it needs, and at the end all
-  /// bones that aren't up to date.
+  /// Returns the steps in execution order. The bones that a constraint needs are updated before it. Bones
+  /// that aren't up to date after the last constraint are updated at the end.
   std::vector<UpdateStep> Build() {
     for (std::size_t i = 0; i < model.constraints.size(); ++i) {
       const Constraint& constraint = model.constraints[i];

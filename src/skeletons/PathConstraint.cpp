@@ -86,7 +86,7 @@ class Path {
     return static_cast<float>(step) + fraction;
   }
 
-  /// Returns a point on the path. `step`: its position, measured in steps like the result of `StepAt`.
+  /// Returns a point on the path. `step`: a position as returned by `StepAt`.
   Vec2 PointAt(float step) const {
     const float curvePosition = step / static_cast<float>(stepsPerCurve);
     const std::size_t curve = std::min(static_cast<std::size_t>(curvePosition), curveCount - 1);
@@ -141,7 +141,7 @@ void AlignBone(const PathConstraint& constraint, const ConstraintPose& pose, con
 
 }  // namespace
 
-// Places bones one after another along a path, such as those of a tail.
+// Places bones, such as those of a tail, one after another along a path.
 void Apply(const PathConstraint& pathConstraint, const Constraint& constraint, const ConstraintPose& pose,
            const std::vector<SlotPose>& slots, Rig& rig) {
   const SlotPose& slot = slots[constraint.target];

@@ -31,7 +31,7 @@ float AngleSign(const Affine& target) {
 }
 
 // The steps of `CopyTransform`. If the constraint is relative, they add the target's values to those of the
-// bone. Otherwise, they add the difference, so that the bone gets the target's values.
+// bone. Otherwise, they interpolate from the bone's values to those of the target.
 
 void CopyRotation(const TransformConstraint& constraint, const Affine& target, const ConstraintPose& pose,
                   Affine& transform) {
@@ -49,7 +49,6 @@ void CopyPosition(const TransformConstraint& constraint, const Affine& target, c
   transform.y += (targetPosition.y - currentPosition.y) * pose.mixY;
 }
 
-/// Copies the target's scale and shear to a bone. Shear is the deviation from a right angle between the axes.
 void CopyScaleAndShear(const TransformConstraint& constraint, const Affine& target,
                        const ConstraintPose& pose, Affine& transform) {
   const BonePose& offset = constraint.offset;

@@ -79,8 +79,8 @@ class BodyReader {
   struct StoredType {
     std::string name;
     std::vector<std::string> memberNames;
-    /// The registered type for these records. Null if there is none: they are then skipped, unless they are
-    /// read as an `AnyValue`.
+    /// The registered type for records with this name. If it is null, the records are skipped, unless they
+    /// are read as an `AnyValue`.
     const RecordType* type = nullptr;
     /// Whether records of an unknown type are skipped without a message.
     bool skipSilently = false;
@@ -91,7 +91,7 @@ class BodyReader {
 
   /// The result of reading a value.
   struct Outcome {
-    /// Done: the value was stored, or skipped as requested.
+    /// Done: the value was stored, or skipped because the caller doesn't need it.
     enum { Done, Null, WrongType } state = Done;
     /// For WrongType: the name of the type in the file.
     std::string_view storedType = {};
@@ -113,7 +113,7 @@ class BodyReader {
 
   // --- The type list and the string pool at the start of the body
 
-  /// Reads the names and members of the file's record types, and finds the program's type for each of them.
+  /// Reads the names and members of the file's record types, and finds the registered type for each of them.
   /// Returns false if there are too many.
   bool ReadTypes(std::size_t maxTypes) {
     const std::size_t count = input.ReadCount("types");
@@ -131,7 +131,7 @@ class BodyReader {
     return true;
   }
 
-  /// Finds the program's type for a record type in the file, and its member for each value of such a record.
+  /// Finds the registered type for a record type in the file, and its members for the stored values.
   void FindRegisteredType(StoredType& stored) {
     stored.type = registry.Find(stored.name);
     if (!stored.type && options.typeFactory) {
@@ -238,7 +238,8 @@ class BodyReader {
     return {Outcome::Done};
   }
 
-  /// Reads a record. Stores it if `destination` refers to such a record or pointer, otherwise discards it.
+  /// Reads a record. Stores it if `destination` is a record of the same type or a matching pointer, otherwise
+  /// discards it.
   Outcome ReadRecord(const StoredType& stored, const ValueType* type, void* destination) {
     const NestingLevel level(depth);
     if (!stored.type) {
@@ -253,7 +254,7 @@ class BodyReader {
     return {Outcome::Done};
   }
 
-  /// Creates a record and reads its members. If `type` is a pointer to such records, makes the pointer at
+  /// Creates a record and reads its members. If `type` is a matching pointer type, makes the pointer at
   /// `destination` point to the new record. Otherwise, the record is discarded.
   Outcome ReadNewRecord(const StoredType& stored, const ValueType* type, void* destination) {
     ChargeMemoryBudget(stored.type->size);
@@ -335,8 +336,8 @@ class BodyReader {
     // `insert` creates an empty key and value. It adds them if `readKeyAndValue` succeeds and the key is new.
     const bool isAdded = mapType.insert(map, readKeyAndValue);
     if (isAdded) return;
-    // The message is always about the value. If only the key is invalid, it names the value's expected type
-    // twice.
+    // The message is always about the value. If only the key is invalid, the message names the value's
+    // expected type as both the stored and the expected type.
     const std::string storedType =
         value.state == Outcome::WrongType ? std::string(value.storedType) : NameOf(mapType.element);
     ReportWrongType({Outcome::WrongType, storedType}, *mapType.element, " in dictionary");

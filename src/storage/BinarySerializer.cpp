@@ -23,7 +23,7 @@ bool BinarySerializer::HasMagic(ByteView file) {
 /// decompressed into `decompressionBuffer`, which must outlive the result. Throws CorruptDataError if the
 /// file is corrupt or has an unknown format.
 ByteView BinarySerializer::ReadBody(ByteView file, Bytes& decompressionBuffer, std::size_t memoryLimit) {
-  // This also checks that the file has at least the header of version 1.
+  // `HasMagic` also checks that the file has at least the header of version 1.
   if (!HasMagic(file)) throw CorruptDataError("unsupported format");
   const int version = file[BinaryFormat::VersionOffset];
   if (version == 1) return file.subspan(BinaryFormat::Version1HeaderSize);

@@ -26,7 +26,7 @@ class BinarySerializer {
     /// Chooses a type for records whose stored name isn't registered. If it returns null, these records are
     /// skipped without a message.
     std::function<const RecordType*(std::string_view storedName)> typeFactory;
-    /// Called for everything that can't be read, even if the rest of the file can.
+    /// Called for each error, even if the rest of the file can be read.
     std::function<void(const std::string& message)> onError;
     /// In bytes. The default is far more than any story needs. Without a limit, a small malicious file could
     /// exhaust memory.

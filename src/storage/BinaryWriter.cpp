@@ -80,7 +80,8 @@ class BodyWriter {
     const RecordType& type;
     const void* address;
   };
-  /// Returns a record that is stored by value or through a pointer.
+  /// Returns a record and its type. If `value` is a pointer to a record, returns that record with its dynamic
+  /// type.
   TypedRecord ResolveRecord(const ValueType& type, const void* value) const {
     if (type.kind != Kind::Pointer) return {FindRecordType(*type.type), value};
     const Record& record = *type.getPointee(value);
@@ -148,7 +149,8 @@ class BodyWriter {
                        recordType.MembersInFileOrder()};
       storedTypes.push_back(&entry->second);
     }
-    // Collect the strings of all fields before those of the properties: the string pool keeps this order.
+    // Collect the strings of all fields before those of the properties: this determines the order of the
+    // string pool.
     for (const bool isProperty : {false, true}) {
       for (const RecordType::Member& member : recordType.members) {
         if (member.property == isProperty) Collect(*member.type, AddressOf(member, record));

@@ -31,7 +31,8 @@ struct RecordType {
   std::vector<Member> members;
   /// Creates a record with default values.
   std::shared_ptr<void> (*create)();
-  /// Casts a pointer to this type to a pointer to `Record`. Null if the type doesn't derive from `Record`.
+  /// Casts a pointer to a record of this type to a pointer to `Record`. The function pointer is null if the
+  /// type doesn't derive from `Record`.
   Record* (*asRecord)(void* record);
 
   /// Returns the stored name without the namespace and the enclosing type.
@@ -52,7 +53,7 @@ class RecordTypes {
   void Add(std::string storedName) {
     RecordType type{.storedName = std::move(storedName),
                     .size = sizeof(T),
-                    .members = DescribeMembers<T>(),
+                    .members = ListMembers<T>(),
                     .create = []() -> std::shared_ptr<void> { return std::make_shared<T>(); },
                     .asRecord = nullptr};
     if constexpr (std::derived_from<T, Record>) {
@@ -66,9 +67,9 @@ class RecordTypes {
   const RecordType* Find(std::type_index type) const;
 
  private:
-  /// Returns the name, the position and the type of each member of a record.
+  /// Returns the name, offset and type of each member of a record.
   template <HasFields T>
-  static std::vector<RecordType::Member> DescribeMembers() {
+  static std::vector<RecordType::Member> ListMembers() {
     std::vector<RecordType::Member> members;
     // The offset of a member can be determined only on an instance.
     const T sample;

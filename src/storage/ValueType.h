@@ -24,7 +24,7 @@ struct ValueType {
   enum class Kind { Bool, Int, Float, Enum, Text, List, Map, Optional, Record, Pointer, Any };
 
   Kind kind;
-  /// For error messages.
+  /// The type's name, for error messages.
   std::string_view name;
   std::size_t size;
   const std::type_info* type;

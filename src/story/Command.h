@@ -21,7 +21,7 @@ struct Command : Record {
 
   /// Returns the ids of the states and commands to which this command can jump. Contains an empty `optional`
   /// for each target that the story leaves out.
-  virtual std::vector<std::optional<std::string>> JumpTargetFields() const { return {}; }
+  virtual std::vector<std::optional<std::string>> GetJumpTargetIds() const { return {}; }
 
   static std::string NewId() { return NewGuid(); }
   static constexpr auto Fields() {

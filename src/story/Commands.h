@@ -1,6 +1,5 @@
 #pragma once
 
-// Includes all command types.
 #include "story/commands/Audio.h"
 #include "story/commands/Experimental.h"
 #include "story/commands/General.h"

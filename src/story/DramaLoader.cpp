@@ -5,8 +5,9 @@
 namespace Plotvane {
 namespace {
 
-/// Returns the type for a stored name that isn't registered: the name from an older version, or a command
-/// that a newer version has added. Returns null for all other names: their records are skipped.
+/// Finds the type for a stored name that isn't registered. Maps names from older versions to the current
+/// types, and unknown commands to `MissingCommand`. Returns null for all other names: their records are
+/// skipped.
 const RecordType* FindUnregisteredType(const RecordTypes& types, std::string_view storedName) {
   if (storedName == "Plotvane.Player.Storlume.Drama") return types.Find(typeid(Drama::DramaData));
   if (storedName == "Plotvane.Player.Storlume.Drama+Episode")

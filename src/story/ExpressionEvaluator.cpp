@@ -98,7 +98,7 @@ std::string TruncateValue(std::string value) {
   Log::Warning("The value of a story variable is too long and was cut to " + std::to_string(MaxValueBytes) +
                " bytes");
   value.resize(MaxValueBytes);
-  // This may have split a multi-byte character.
+  // `resize` may have split a multi-byte character.
   return SanitizeUtf8(value);
 }
 
@@ -136,8 +136,8 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   return EvaluateComparison(text);
 }
 
-// Evaluates `a == b`, `a != b`, or a condition without these operators. If there are several, only the first
-// one counts: the rest of the text is its right side.
+// Evaluates `a == b`, `a != b`, or a condition without these operators. Only the first operator counts: all
+// text after it is its right operand.
 bool ExpressionEvaluator::EvaluateComparison(std::string_view text) const {
   const std::optional<Comparison> comparison = ParseComparison(text);
   if (!comparison) return EvaluateConditionAsArithmetic(text);

@@ -149,12 +149,12 @@ void AndroidVideoBackend::Update(double) {
     if (IsPlayerReady()) CreateFrameTexture();
     return;
   }
-  if (!texture) WrapFrameTexture();
+  if (!texture) WrapGlTexture();
   // Callbacks run in order, so the GL texture already exists when this one is called.
   device.RunOnRenderThread(&FrameTexture::OnRenderUpdate, textureId);
 }
 
-void AndroidVideoBackend::WrapFrameTexture() {
+void AndroidVideoBackend::WrapGlTexture() {
   const int glName = frameTexture->glName;
   const bool isCreated = glName >= 1;
   if (!isCreated) return;
@@ -166,7 +166,7 @@ bool AndroidVideoBackend::IsPlayerReady() {
   try {
     isPlayerReady = std::get<bool>(javaPlayer->Call("isReady"));
   } catch (const std::exception&) {
-    // `Update` tries again in the next frame.
+    // Treat the player as not ready. `Update` checks again in the next frame.
   }
   return isPlayerReady;
 }

@@ -38,14 +38,13 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   bool Open(const char* javaMethod, JavaValue pathOrData, bool loop);
   /// Calls a method of the Java player without arguments. Logs an error if it fails.
   void CallPlayer(const char* method);
-  /// Whether the Java player has become ready.
   bool IsPlayerReady();
   /// Creates `frameTexture` and asks the render thread to create its GL texture. Does nothing if the Java
   /// player doesn't know the size of the video yet.
   void CreateFrameTexture();
   /// Sets `texture`, which wraps the GL texture. Does nothing until the render thread has created the GL
   /// texture.
-  void WrapFrameTexture();
+  void WrapGlTexture();
   void ReleaseJavaPlayer();
 
   AndroidDevice& device;
@@ -56,7 +55,7 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   std::shared_ptr<FrameTexture> frameTexture;
   /// Identifies `frameTexture` in the callbacks on the render thread.
   int textureId = -1;
-  /// Gives access to the GL texture. Null until the render thread has created the GL texture.
+  /// Wraps the GL texture for drawing. Null until the render thread has created the GL texture.
   TexturePtr texture;
   /// The latest result of `IsPlayerReady`.
   bool isPlayerReady = false;

@@ -29,7 +29,7 @@ class EngineVideoBackend : public NativeVideoPlayer::IBackend {
  private:
   void OnDownloaded(const HttpResponse& response, bool loop);
   void Open(const std::filesystem::path& file, bool loop);
-  /// Logs an error. The backend is then ready, but has no texture.
+  /// Logs an error and ends loading: `IsReady` then returns true, although there is no texture.
   void Fail(const std::string& reason);
 
   const VideoPlayers::Dependencies& dependencies;

@@ -10,13 +10,12 @@
 namespace Plotvane {
 namespace {
 
-/// Logs that a backend doesn't support an operation.
 void LogUnsupported(std::string_view operation, const NativeVideoPlayer::IBackend& backend) {
   Log::Info("NativeVideoPlayer: " + std::string(operation) + " is not implemented by " +
             std::string(backend.TypeName()) + ", using fallback");
 }
 
-/// Calls `onLoaded`, which is also called after an error, and returns false.
+/// Calls `onLoaded`, because callers also expect the call after an error. Returns false.
 bool ReportFailedLoad(const std::function<void()>& onLoaded) {
   if (onLoaded) onLoaded();
   return false;

@@ -51,8 +51,8 @@ class VideoPlayers {
   friend class NativeVideoPlayer;
 
   using Backend = std::unique_ptr<NativeVideoPlayer::IBackend>;
-  /// A backend whose player no longer uses it. It is released some frames later, because the frame that is
-  /// being drawn may still use its texture.
+  /// A backend that is no longer in use. It is released some frames later, because the frame that is being
+  /// drawn may still use its texture.
   struct PendingRelease {
     Backend backend;
     int framesLeft = 3;
@@ -60,7 +60,6 @@ class VideoPlayers {
 
   /// Selects the type of backend that all players use on this device.
   void SelectBackend();
-  /// Calls `SelectBackend` if no backend has been selected yet.
   void StaticInit() {
     if (!backendFactory) SelectBackend();
   }

@@ -28,8 +28,8 @@ class VlcVideoBackend : public NativeVideoPlayer::IBackend {
   bool IsReady() override { return texture != nullptr; }
   void SetVolume(float volume) override;
 
-  // The video is paused at its first frame. Until that frame is available, `Play`, `Pause` and `Stop` have no
-  // effect.
+  // After loading, the video is paused at its first frame. Until that frame is available, `Play`, `Pause` and
+  // `Stop` have no effect.
   void Play() override;
   void Pause() override;
   void Stop() override;

@@ -371,7 +371,7 @@ TEST_F(ChangedStoriesTest, DelaysConnectionErrorUntilQuickTimeEventEnds) {
   EXPECT_TRUE(RunUntil([&] { return Find("ModalMessage") != nullptr; }));
 }
 
-TEST_F(ChangedStoriesTest, KeepsDownloadedFilesIfServerReturnsNoList) {
+TEST_F(ChangedStoriesTest, KeepsDownloadedFilesIfFileListIsMissing) {
   StartCoveStory();
   const auto countFiles = [&] {
     return std::distance(fs::directory_iterator(folder.path / "data/data/cove"), fs::directory_iterator());

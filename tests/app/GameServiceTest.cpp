@@ -117,12 +117,12 @@ TEST_F(GameServiceTest, KeepsPreviousStoryIfServerOffersNone) {
   device.AwaitSuccess(device.service.SetLanguage("English"));
   const auto logIn = [&] { return device.AwaitSuccess(device.service.Login({}, {})); };
 
-  server.ReplaceResponse(Records::Encode(withoutStory));
+  server.ReplaceNextResponse(Records::Encode(withoutStory));
   EXPECT_FALSE(logIn().drama);
   const auto login = logIn();
   EXPECT_TRUE(login.drama);
   EXPECT_GT(login.bonus.rubies, 0) << "the player hasn't seen the bonus of the first log-in yet";
-  server.ReplaceResponse(Records::Encode(withoutStory));
+  server.ReplaceNextResponse(Records::Encode(withoutStory));
   EXPECT_EQ(logIn().drama, login.drama);
   device.AwaitSuccess(device.service.SaveGameProgress(SaveAt("a")));
   EXPECT_EQ(device.AwaitSuccess(device.service.LoadGameProgress("episode-1")).commandId, "a");
@@ -134,14 +134,14 @@ TEST_F(GameServiceTest, SkipsMissingTranslationsAndDoesNotCacheEmptyTable) {
   using nlohmann::json;
   const json texts =
       json::array({json::array({"a", "A"}), json::array({"b", nullptr}), json::array({"c", ""})});
-  server.ReplaceResponse(json::to_msgpack({{"070002", {{"language_id", 1}, {"i18n", texts}}}}));
+  server.ReplaceNextResponse(json::to_msgpack({{"070002", {{"language_id", 1}, {"i18n", texts}}}}));
   EXPECT_THAT(device.AwaitSuccess(device.service.DownloadI18N()), ElementsAre(Pair("a", "A"), Pair("c", "")));
 
   const TemporaryFolder otherData;
   for (const bool isEmpty : {true, false}) {
     Device start(server, otherData);
     start.LogIn();
-    if (isEmpty) server.ReplaceResponse(json::to_msgpack({{"070002", {{"i18n", json::array()}}}}));
+    if (isEmpty) server.ReplaceNextResponse(json::to_msgpack({{"070002", {{"i18n", json::array()}}}}));
     EXPECT_EQ(start.AwaitSuccess(start.service.DownloadI18N()).empty(), isEmpty)
         << "an empty table was cached";
   }
@@ -425,7 +425,7 @@ TEST_F(GameServiceTest, FailsIfResponseLacksProgressRecords) {
   auto login = other.AwaitSuccess(api.Login({}, other.settings.packageName, {}, "0", {}, {}));
   // The server may list fewer episodes than the story has.
   login.dramaInfo->episode_list->resize(1);
-  server.ReplaceResponse(Records::Encode(login), 1);
+  server.ReplaceNextResponse(Records::Encode(login), 1);
   other.LogIn();
   const SaveData beyond{
       .nickName = "Mia", .episodeId = "episode-2", .chapterId = "2-1", .commandId = "further"};
@@ -708,7 +708,7 @@ TEST_F(GameServiceTest, PurchaseKeepsProductsOfOtherSeasons) {
   Device device(server, data);
   device.LogIn();
   const nlohmann::json products{{1, "glass", 0, 1, 11, 1, 12, 0, 0}, {2, "bell", 0, 1, 12, 1, 9, 0, 0}};
-  server.ReplaceResponse(
+  server.ReplaceNextResponse(
       nlohmann::json::to_msgpack({{"050005", nlohmann::json::array()}, {"080001", products}}));
   device.AwaitSuccess(device.service.LoadGameProgress("episode-1"));
   const auto bought = device.AwaitSuccess(device.service.RequestLocalPurchase("glass", 1));

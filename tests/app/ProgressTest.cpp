@@ -32,7 +32,7 @@ class ProgressTest : public AppTest {
                              .weight = 1};
     banner.at->push_back("back");
     login.adBannerList->dramas.emplace().push_back(banner);
-    server.ReplaceResponse(Records::Encode(login), 2);  // skips the language requests
+    server.ReplaceNextResponse(Records::Encode(login), 2);  // skips the language requests
   }
   void BeginOnNewDevice() {
     SwitchDevice("second");

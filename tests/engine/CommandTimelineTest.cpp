@@ -65,7 +65,7 @@ TEST_F(CommandTimelineTest, InterpolationEndsWithProgressOneAndStops) {
   EXPECT_THAT(Values(), ElementsAre(FloatNear(0.6f, 1e-6f), 1.0f));
 }
 
-TEST_F(CommandTimelineTest, LastInterpolationOfSegmentEndsWithProgressOne) {
+TEST_F(CommandTimelineTest, CompletesLastInterpolationOfSegment) {
   for (float duration : {1.0f, 0.1f, 0.05f}) {
     timeline.Clear();
     Lerp("move", 0, duration);

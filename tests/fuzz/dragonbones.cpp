@@ -24,7 +24,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     for (const Animation& animation : model->skeleton->animations) {
       for (const float progress : {0.0F, 0.4F, 1.0F}) {
         armature.SeekAnimation(animation, progress);
-        armature.UpdatePoseIfChanged();
+        armature.UpdatePoseIfOutdated();
         mesh.Clear();
         armature.AddToMesh(mesh);
       }

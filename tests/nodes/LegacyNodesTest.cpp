@@ -88,7 +88,7 @@ TEST_F(LegacyNodesTest, CameraAlphaNodeFadesImagesByZoom) {
   }
 }
 
-TEST_F(LegacyNodesTest, CameraAlphaNodeFadesImageInsideSequence) {
+TEST_F(LegacyNodesTest, CameraAlphaNodeInsideSequenceFadesImage) {
   const auto fade = Describe<CameraAlphaNode::Description>("fade", [](auto& fade) {
     fade.targets = {"image"};
     fade.scaleTo = 2, fade.scaleAlphaFrom = 1;

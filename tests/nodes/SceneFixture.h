@@ -61,17 +61,17 @@ class SceneFixture {
     return description;
   }
 
-  /// Adds a command to the last state.
+  /// Adds a command to the last state. `timelineSeconds`: when it starts on the timeline of the state.
   template <class Kind>
-  void AddCommand(float startSeconds, auto&& setFields) {
+  void AddCommand(float timelineSeconds, auto&& setFields) {
     auto command = std::make_shared<Kind>();
-    command->startTime = startSeconds;
+    command->startTime = timelineSeconds;
     setFields(*command);
     chapter.states.back().commands.push_back(command);
   }
   /// Adds a command that shows the object with this description. The object gets the description's id.
-  void ShowObject(const std::string& id, float commandStartSeconds = 0) {
-    AddCommand<Commands::Scene2D::AddObject>(commandStartSeconds,
+  void ShowObject(const std::string& id, float timelineSeconds = 0) {
+    AddCommand<Commands::Scene2D::AddObject>(timelineSeconds,
                                              [&](auto& add) { add.objectID = add.descriptionID = id; });
   }
   void AddState(const std::string& id) { chapter.states.emplace_back().id = id; }

@@ -173,7 +173,7 @@ TEST(DemoServerTest, RefusesControlRequestsWithoutSecret) {
       << "the settings contain the secret";
 }
 
-TEST(DemoServerTest, RefusesLoginsAndRangeRequestsWithoutSecret) {
+TEST(DemoServerTest, RefusesRangeRequestsAndLoginsWithoutSecret) {
   const DemoServer server;
   const auto client = CreateClient(server);
   const httplib::Params login{{"client_id", "2"},

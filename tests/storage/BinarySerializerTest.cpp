@@ -332,7 +332,7 @@ struct SimpleMembers {
   }
 };
 
-TEST_F(BinarySerializerTest, ConvertsValuesToTypesOfMembers) {
+TEST_F(BinarySerializerTest, ConvertsValuesToMemberTypes) {
   types.Add<SimpleMembers>("SimpleMembers");
   // Reads a record with one stored member, whose value `addValue` writes. If that fails, `integer` is -1.
   const auto read = [&](const char* member, auto addValue) {

@@ -48,7 +48,7 @@ std::string RunGame(const std::filesystem::path& serverFile) {
   FrameLoop loop(*window);
   app->onQuit = [&loop] { loop.Stop(); };
   SetDisplayLostHandler([&app] { app->WriteUnsavedData(); });
-  app->HandleResponsesBeforeFirstFrame();
+  app->HandleServerResponsesBeforeFirstFrame();
   loop.Run(*app);
   window->Hide();
   app->Shutdown();

@@ -10,7 +10,6 @@
 
 namespace Plotvane {
 
-/// File format of an encoded sound.
 enum class AudioFormat { Wav = 0, Mp3 = 1, Aiff = 2, OggVorbis = 3 };
 
 /// Reads the samples of a clip sequentially. Every playback has its own reader, so the same clip can play
@@ -40,8 +39,8 @@ class AudioClip {
   /// `error` if the file can't be decoded.
   static Pointer CreateStreamed(Bytes bytes, AudioFormat format, std::string name, std::string& error);
 
-  /// Decodes the whole file at once. Very long files are decoded during playback instead. Returns null and
-  /// sets `error` if the file can't be decoded.
+  /// Decodes a file now or, if it is very long, during playback. Returns null and sets `error` if the file
+  /// can't be decoded.
   static Pointer Decode(Bytes bytes, AudioFormat format, std::string name, std::string& error);
 
   /// Creates a clip from interleaved samples.
@@ -52,7 +51,6 @@ class AudioClip {
   int Channels() const { return channels; }
   /// A frame has one sample per channel.
   std::int64_t FrameCount() const { return frames; }
-  /// Length in seconds.
   float LengthInSeconds() const { return static_cast<float>(static_cast<double>(frames) / sampleRate); }
 
   /// Returns a new reader that starts at the first frame, or null if the data can't be opened again.

@@ -196,7 +196,7 @@ struct AudioSource::Channel {
   std::int64_t startPosition = 0;
   Ramp volume{1};
   bool loop = false, isPaused = false;
-  bool followsMasterLevel = true;
+  bool usesMasterVolume = true;
 
   template <class Function>
   void ForEachVoice(const Function& function) const {
@@ -236,7 +236,7 @@ struct AudioMixer::State {
     voice.FadeOut(fadeFrames);
     voice.MixInto(channelOutput.data(), frames, channel.loop);
     Ramp volume = channel.volume;
-    const float masterGain = channel.followsMasterLevel ? master.Value() : 1;
+    const float masterGain = channel.usesMasterVolume ? master.Value() : 1;
     for (std::size_t i = 0; i < frames; ++i) {
       const float gain = masterGain * volume.Next();
       fadeOuts[i].left += gain * channelOutput[i].left;
@@ -244,8 +244,8 @@ struct AudioMixer::State {
     }
   }
 
-  /// Stops the clip of a channel with a fade-out. Returns its voice, which may be null: it must be destroyed
-  /// after the mutex is unlocked.
+  /// Stops the clip of a channel with a fade-out. Returns its voice, or null if there is none. The caller
+  /// must destroy the voice after unlocking the mutex.
   VoicePtr StopClip(AudioSource::Channel& channel) {
     if (channel.voice) RenderFadeOut(channel, *channel.voice);
     return std::move(channel.voice);
@@ -261,7 +261,7 @@ struct AudioMixer::State {
   }
 
  private:
-  /// Starts the output block with the remaining fade-outs of stopped sounds.
+  /// Initializes the output block with the remaining fade-outs of stopped sounds.
   void MoveFadeOutsToOutput(std::size_t frames) {
     const auto count = static_cast<std::ptrdiff_t>(std::min(frames, fadeOuts.size()));
     output.fill({});
@@ -277,7 +277,7 @@ struct AudioMixer::State {
     for (const auto& oneShot : channel.oneShots)
       oneShot->MixInto(channelOutput.data(), frames, /*loop=*/false);
     for (std::size_t i = 0; i < frames; ++i) {
-      const float gain = channel.volume.Next() * (channel.followsMasterLevel ? masterGains[i] : 1);
+      const float gain = channel.volume.Next() * (channel.usesMasterVolume ? masterGains[i] : 1);
       output[i].left += gain * channelOutput[i].left;
       output[i].right += gain * channelOutput[i].right;
     }
@@ -295,7 +295,7 @@ AudioMixer::AudioMixer(int sampleRate) : sampleRate(sampleRate), state(std::make
 
 AudioMixer::~AudioMixer() = default;
 
-void AudioMixer::SetMasterLevel(float decibels) {
+void AudioMixer::SetMasterVolume(float decibels) {
   const std::lock_guard lock(state->mutex);
   state->master.MoveTo(std::pow(10.0f, decibels / 20), state->volumeRampFrames);
 }
@@ -334,9 +334,9 @@ void AudioMixer::Render(float* stereo, std::size_t frames) {
   }
 }
 
-AudioSource::AudioSource(AudioMixer& mixer, bool followsMasterLevel)
+AudioSource::AudioSource(AudioMixer& mixer, bool usesMasterVolume)
     : mixer(mixer), channel(std::make_unique<Channel>()) {
-  channel->followsMasterLevel = followsMasterLevel;
+  channel->usesMasterVolume = usesMasterVolume;
   const std::lock_guard lock(mixer.state->mutex);
   mixer.state->channels.push_back(channel.get());
 }

@@ -22,8 +22,8 @@ class AudioMixer {
 
   int SampleRate() const { return sampleRate; }
 
-  /// Sets the gain of all sources that follow the master level; 0 dB leaves their volume unchanged.
-  void SetMasterLevel(float decibels);
+  /// Scales the volume of all sources that use the master volume. 0 dB leaves it unchanged.
+  void SetMasterVolume(float decibels);
 
   /// Stops all playbacks of the clip and removes it from its sources, so that it can be destroyed.
   void RemoveClip(const AudioClip& clip);
@@ -44,9 +44,9 @@ class AudioMixer {
 /// as clicks.
 class AudioSource {
  public:
-  /// The mixer must outlive the source. With `followsMasterLevel` = false, the mixer's master level doesn't
+  /// The mixer must outlive the source. With `usesMasterVolume` = false, the mixer's master volume doesn't
   /// affect the source.
-  explicit AudioSource(AudioMixer& mixer, bool followsMasterLevel = true);
+  explicit AudioSource(AudioMixer& mixer, bool usesMasterVolume = true);
   ~AudioSource();
   AudioSource(const AudioSource&) = delete;
   AudioSource& operator=(const AudioSource&) = delete;

@@ -97,7 +97,6 @@ void DrawCall::SetGlState(const Graphics& graphics) const {
   if (program->TransformsVertices()) program->SetTransform(transform);
 }
 
-// Uploads the vertices and indices to the buffers from which OpenGL draws.
 void DrawCall::UploadVertices(const Graphics& graphics) const {
   glBindVertexArray(graphics.vertexArray);
   glBindBuffer(GL_ARRAY_BUFFER, graphics.vertexBuffer);

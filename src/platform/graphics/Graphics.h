@@ -68,7 +68,7 @@ class Graphics {
   RenderTargetPtr AcquireTarget(int width, int height, PixelFormat format = PixelFormat::RGBA8);
   /// Number of render targets in use, for tests that check for leaks.
   int RenderTargetsInUse() const;
-  /// Frees the unused render targets of the pool and the shader compiler. Both are created again when needed.
+  /// Frees the shader compiler and the unused render targets in the pool. Both are created again when needed.
   void FreeCaches();
 
   bool HasShader(std::string_view name) const { return !ReadShaderFile(std::string(name) + ".glsl").empty(); }

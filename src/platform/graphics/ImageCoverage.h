@@ -18,14 +18,14 @@ struct ImageCoverage {
   /// Large areas that hide everything behind them. Small opaque areas aren't worth a separate draw call and
   /// count as translucent.
   std::vector<Area> opaque;
-  /// All other areas that aren't completely transparent.
+  /// All areas that are neither in `opaque` nor completely transparent.
   std::vector<Area> translucent{{{0, 0}, {1, 1}}};
 
   /// For an image that wasn't analyzed: all of it may be translucent.
   static ImageCoverage Unknown() { return {}; }
   /// Finds the areas of an image. An area counts as opaque or transparent only if the texels around it are,
   /// too, because texture filtering blends neighboring texels.
-  static ImageCoverage Analyze(const Image& image);
+  static ImageCoverage Compute(const Image& image);
 
   bool NeedsBlending() const { return !translucent.empty(); }
 };

@@ -13,7 +13,7 @@ std::string_view GetGlString(GLenum name) {
 }
 
 /// Whether the driver draws BGRA textures faster than RGBA. Mesa's software renderer llvmpipe copies images
-/// several times as fast if textures and render targets have the channel order of windows. On GPUs, the order
+/// several times as fast if textures and render targets are BGRA, like the window. On GPUs, the channel order
 /// makes no difference.
 bool PrefersBgra() {
   static const bool prefersBgra =

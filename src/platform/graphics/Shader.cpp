@@ -33,15 +33,15 @@ std::string LineDirective(int line, std::size_t fileIndex) {
 
 }  // namespace
 
-Shader::Shader(std::string fileName, const std::string& fileContent, const ReadFile& readFile) {
-  AddFile(std::move(fileName), fileContent, readFile);
+Shader::Shader(std::string fileName, const std::string& fileContent, const ReadFile& readIncludedFile) {
+  AddFile(std::move(fileName), fileContent, readIncludedFile);
 }
 
 Shader::~Shader() = default;
 
 // Appends a file and all files that it includes to the source code. Collects the declared keywords and
 // properties. "#line" directives let the compiler report errors with their position in the original file.
-void Shader::AddFile(std::string name, const std::string& content, const ReadFile& readFile) {
+void Shader::AddFile(std::string name, const std::string& content, const ReadFile& readIncludedFile) {
   const std::size_t fileIndex = files.size();
   files.push_back(std::move(name));
   source += LineDirective(1, fileIndex);
@@ -54,13 +54,13 @@ void Shader::AddFile(std::string name, const std::string& content, const ReadFil
       ParseDeclaration(line);
       source += line + "\n";
     } else {
-      AddIncludedFile(includedFile, readFile);
+      AddIncludedFile(includedFile, readIncludedFile);
       source += LineDirective(lineNumber + 1, fileIndex);
     }
   }
 }
 
-void Shader::AddIncludedFile(const std::string& name, const ReadFile& readFile) {
+void Shader::AddIncludedFile(const std::string& name, const ReadFile& readIncludedFile) {
   const bool isAlreadyIncluded = std::ranges::find(files, name) != files.end();
   if (isAlreadyIncluded) return;
   if (files.size() == MaxFiles) {
@@ -68,7 +68,7 @@ void Shader::AddIncludedFile(const std::string& name, const ReadFile& readFile) 
     source += "#error A shader can have at most " + std::to_string(MaxFiles) + " files\n";
     return;
   }
-  AddFile(name, readFile(name), readFile);
+  AddFile(name, readIncludedFile(name), readIncludedFile);
 }
 
 /// Stores what the line declares, if anything: keywords, the default value of a property, or a texture.
@@ -121,7 +121,7 @@ const ShaderProgram* Shader::GetProgram(const std::vector<PropertyId>& enabledKe
 // check as a macro.
 std::unique_ptr<ShaderProgram> Shader::Compile(unsigned keywordMask) const {
   const std::string version = "#version 300 es\n";
-  // With `highp` textures, simple shaders get wrong colors from Mesa's software renderer llvmpipe. Medium
+  // With `highp` samplers, Mesa's software renderer llvmpipe draws wrong colors in simple shaders. Medium
   // precision avoids the bug.
   const std::string precision =
       "precision highp float;\nprecision highp int;\nprecision mediump sampler2D;\n";
@@ -136,24 +136,24 @@ std::unique_ptr<ShaderProgram> Shader::Compile(unsigned keywordMask) const {
 
   std::string error;
   auto program = std::make_unique<ShaderProgram>(vertexSource, fragmentSource, defaults, error);
-  if (!program->IsUsable()) Log::Error("Shader " + files[0] + " has an error:\n" + InsertFileNames(error));
+  if (!program->IsUsable())
+    Log::Error("Shader " + files[0] + " has an error:\n" + ReplaceFileIndicesWithNames(error));
   return program;
 }
 
-/// Inserts the file name into each line of a compiler message.
-std::string Shader::InsertFileNames(const std::string& compilerMessage) const {
+std::string Shader::ReplaceFileIndicesWithNames(const std::string& compilerMessage) const {
   std::string result;
   std::istringstream lines(compilerMessage);
   for (std::string line; std::getline(lines, line);) {
     if (!result.empty()) result += "\n";
-    result += InsertFileName(line);
+    result += ReplaceFileIndexWithName(line);
   }
   return result;
 }
 
 /// Compilers report a position as file index and line number. Replaces the index with the name of the file,
 /// for example "0:12" with "Picture.glsl:12".
-std::string Shader::InsertFileName(std::string messageLine) const {
+std::string Shader::ReplaceFileIndexWithName(std::string messageLine) const {
   const std::size_t start = messageLine.find_first_of("0123456789");
   if (start == std::string::npos) return messageLine;
   unsigned fileIndex = 0, lineNumber = 0;

@@ -31,12 +31,11 @@ class Shader {
  public:
   /// Returns the content of an included file, or an empty string if it doesn't exist.
   using ReadFile = std::function<std::string(const std::string& name)>;
-  Shader(std::string fileName, const std::string& fileContent, const ReadFile& readFile);
+  Shader(std::string fileName, const std::string& fileContent, const ReadFile& readIncludedFile);
   ~Shader();
   Shader(const Shader&) = delete;
   Shader& operator=(const Shader&) = delete;
 
-  /// Whether the shader has a texture property with this name.
   bool HasTexture(PropertyId name) const;
   /// Returns the program for a combination of keywords, or null if it has errors. Errors are logged once.
   const ShaderProgram* GetProgram(const std::vector<PropertyId>& enabledKeywords) const;
@@ -48,14 +47,14 @@ class Shader {
   };
 
   /// Appends a file and all files that it includes to the source code.
-  void AddFile(std::string name, const std::string& content, const ReadFile& readFile);
-  void AddIncludedFile(const std::string& name, const ReadFile& readFile);
+  void AddFile(std::string name, const std::string& content, const ReadFile& readIncludedFile);
+  void AddIncludedFile(const std::string& name, const ReadFile& readIncludedFile);
   void ParseDeclaration(const std::string& line);
   void ParsePragma(std::istream& words);
   void ParseUniform(const std::string& line);
   std::unique_ptr<ShaderProgram> Compile(unsigned keywordMask) const;
-  std::string InsertFileNames(const std::string& compilerMessage) const;
-  std::string InsertFileName(std::string messageLine) const;
+  std::string ReplaceFileIndicesWithNames(const std::string& compilerMessage) const;
+  std::string ReplaceFileIndexWithName(std::string messageLine) const;
 
   /// The main file and all included ones. The compiler identifies them by their index.
   std::vector<std::string> files;

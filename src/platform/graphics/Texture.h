@@ -29,7 +29,6 @@ class Texture {
   /// Size of the full image. The texture itself can be smaller, see `PixelWidth` and `CropArea`.
   int Width() const { return fullWidth > 0 ? fullWidth : width; }
   int Height() const { return fullHeight > 0 ? fullHeight : height; }
-  /// Width of the texture in texels.
   int PixelWidth() const { return width; }
   /// The area of the full image that the texture holds, from 0 to 1. Texture coordinates are relative to this
   /// area.
@@ -51,7 +50,7 @@ class Texture {
   void UpdatePart(int x, int y, const Image& part);
   /// Like `UpdatePart`, but for an area that no draw call has used yet. The content id remains the same, so
   /// that objects that show other areas aren't redrawn.
-  void UpdateUnusedPart(int x, int y, const Image& part);
+  void UpdateUndrawnPart(int x, int y, const Image& part);
 
   /// Swaps the pixels with another texture that holds the same image in a different size or with a different
   /// crop. Both then have this texture's filter and wrap mode.

@@ -70,7 +70,7 @@ Scheduler::Handle Scheduler::Start(Task<> task) {
   return handle;
 }
 
-/// Resumes a coroutine of the task until it suspends or finishes.
+/// Resumes a coroutine of the task. Returns when the task suspends or finishes.
 void Scheduler::Run(std::shared_ptr<StartedTask> task, std::coroutine_handle<> coroutine) {
   // Calls can be nested: a running task may start another one.
   StartedTask* const outerTask = runningTask;

@@ -40,7 +40,7 @@ class Scheduler {
   Scheduler(const Scheduler&) = delete;
   Scheduler& operator=(const Scheduler&) = delete;
 
-  /// Runs the task until it first suspends, then returns.
+  /// Runs the task until it first suspends. `Step` and `EndFrame` resume it later.
   Handle Start(Task<> task);
 
   /// Ends all tasks. Must be called before the objects that they use are destroyed.
@@ -50,8 +50,8 @@ class Scheduler {
   void Step(double elapsedSeconds);
   /// Resumes the tasks that wait for `EndOfFrame`. Called when a frame has been updated, before it is drawn.
   void EndFrame();
-  /// Blocks until `Step` has work to do. Returns false if the deadline passes first. Used to process results
-  /// between two frames.
+  /// Blocks until `Step` has work to do. Returns false if the deadline passes first. Used to call `Step` more
+  /// than once per frame.
   bool AwaitWork(std::chrono::steady_clock::time_point deadline);
 
   /// Sum of all frame times so far.

@@ -53,7 +53,7 @@ class GlyphAtlas {
   TexturePtr texture;
   std::unordered_map<Key, Entry, Hash> entries;
 
-  // Shelf packing: glyphs are placed side by side in rows, the shelves. A shelf is as high as its highest
+  // Shelf packing: glyphs are placed side by side in rows, the shelves. A shelf is as tall as its tallest
   // glyph. `shelfX` and `shelfY` are the next free position in the current shelf, `shelfHeight` is its height
   // so far.
   int shelfX = 0, shelfY = 0, shelfHeight = 0;

@@ -31,7 +31,7 @@ bool IsLetterOrDigit(char16_t c) {
 /// `visibleEnd`: position at which the visible characters end.
 std::size_t CountVisible(View part, int begin, int visibleEnd) {
   const std::size_t count = std::clamp<std::ptrdiff_t>(visibleEnd - begin, 0, part.size());
-  // Both halves of a surrogate pair appear together.
+  // Don't show only half of a surrogate pair.
   return SplitsSurrogatePair(part, count) ? count - 1 : count;
 }
 
@@ -41,7 +41,7 @@ class WhiteSpaceFinder {
  public:
   explicit WhiteSpaceFinder(View text) : text(text), nextSpace(FindFrom(0)) {}
 
-  /// `begin` must not be lower than in the previous call.
+  /// Whether the range contains white space. `begin` must not be lower than in the previous call.
   bool IsInRange(std::size_t begin, std::size_t end) {
     if (nextSpace < begin) nextSpace = FindFrom(begin);
     return nextSpace < end;

@@ -104,7 +104,7 @@ void SetRowWidths(const Box& box, Items& items, float rowWidth) {
   }
 }
 
-/// Returns the total height of the other items if each is as high as its content.
+/// Returns the total content height of all items except `excluded`.
 float ContentHeightOfOthers(const Items& items, const Item& excluded) {
   float height = 0;
   for (const Item& item : items) {
@@ -113,8 +113,8 @@ float ContentHeightOfOthers(const Items& items, const Item& excluded) {
   return height;
 }
 
-/// Returns the height of an element in a column. If the column is too small for its elements, one with a
-/// `shrunkHeight` becomes smaller than its content, but not smaller than that height.
+/// Returns the height of an element in a column. If the column is too small for its elements, an element
+/// with a `shrunkHeight` can shrink below the height of its content, down to `shrunkHeight`.
 float MeasureColumnItemHeight(const Items& items, const Item& item, float totalHeight) {
   const float height = MeasureHeight(item, totalHeight);
   const std::optional<float> shrunkHeight = item.box->shrunkHeight;
@@ -176,7 +176,7 @@ std::vector<Items> WrapIntoRows(const Box& box, Items items, float availableWidt
   return rows;
 }
 
-/// Returns the total height of rows that are one below the other. Each is as high as its highest element.
+/// Returns the total height of stacked rows. Each row is as tall as its tallest element.
 float MeasureRowsHeight(const Box& box, std::vector<Items> rows) {
   float height = TotalSpacing(box, rows.size());
   for (Items& row : rows) {

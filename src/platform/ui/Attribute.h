@@ -57,7 +57,7 @@ struct Attribute {
   Alignment AsVerticalAlignment() const;
   TexturePtr AsTexture() const;
 
-  /// Converts one of several texts. `options`: the possible texts with their values.
+  /// Converts a text to the value that `options` assigns to it.
   template <class T>
   T OneOf(std::initializer_list<std::pair<std::string_view, T>> options) const {
     std::string optionNames;

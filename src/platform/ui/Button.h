@@ -26,7 +26,6 @@ class Button : public Element {
     return std::shared_ptr<Element>(new Button(*this));
   }
   virtual void OnTap();
-  /// Paints the button's background, behind the label.
   virtual void PaintBackground(ElementPainter& painter) const;
 
  private:

@@ -146,7 +146,7 @@ class Element : public std::enable_shared_from_this<Element> {
   Affine TransformToCanvas() const;
   Canvas* GetCanvas() const;
 
-  // The following functions are public only for derived classes and the canvas.
+  // The following functions are only for derived classes and the canvas.
 
   /// Size of the element without its margins. The width depends on the available space, the height on the
   /// width.
@@ -248,8 +248,9 @@ class Element : public std::enable_shared_from_this<Element> {
   bool enabled = true;
   bool hasStarted = false;
   bool isSelected = false;  ///< with the keyboard
-  /// Seconds since the entrance animation began. Keeps counting after its end, because `IsInputDelayOver`
-  /// uses it, too. Decreases while a backdrop fades out.
+  /// Seconds since the entrance animation began. Keeps counting after the animation, because
+  /// `IsInputDelayOver` uses it, too. Counts backwards while the element fades out as the backdrop of a
+  /// dialog.
   float entranceTime = 0;
 };
 

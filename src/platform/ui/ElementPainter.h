@@ -16,14 +16,14 @@ struct ElementMaterials {
   ElementMaterials(Graphics& graphics, const GlyphAtlas* atlas);
 
   Material general;
-  /// For surfaces of a single color.
+  /// For boxes without a texture.
   Material surface;
-  /// For surfaces without rounded corners, border or soft edge.
+  /// For boxes without a texture, rounded corners, border or soft edge.
   Material rectangle;
   Material glyphs;
 };
 
-/// Draws the parts of elements: surfaces, images and texts. Batches them into one mesh, so that a whole
+/// Draws the parts of elements: boxes, images and texts. Batches them into one mesh, so that a whole
 /// screen needs only a few draw calls.
 class ElementPainter {
  public:
@@ -59,9 +59,9 @@ class ElementPainter {
   void DrawTexture(const TexturePtr& texture, const Rect& area, const Rect& uv, float cornerRadius,
                    const Color& color);
   /// `origin`: the upper left corner of the first line. Colors in the markup replace `color`, but keep its
-  /// alpha. `halo`: the color of a soft edge around the letters.
+  /// alpha. `glow`: the color of a soft glow around the letters.
   void DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,
-                bool bold = false, const Color& halo = {0, 0, 0, 0});
+                bool bold = false, const Color& glow = {0, 0, 0, 0});
 
   void PushClip(const Rect& area);
   void PopClip();
@@ -73,7 +73,7 @@ class ElementPainter {
   /// current texture that fills the box.
   std::span<Vertex> AddTransformedBox(const Rect& area, const BoxShape& shape, const Rect& uv,
                                       const Color& color);
-  const Material& CheapestMaterial(const Rect& area, const BoxShape& shape) const;
+  const Material& FindFastestMaterial(const Rect& area, const BoxShape& shape) const;
 
   /// The arguments of `DrawText`, and the material for the text.
   struct TextToDraw {
@@ -82,12 +82,12 @@ class ElementPainter {
     Vec2 origin;
     Color color;
     bool bold;
-    Color halo;
+    Color glow;
     const Material& material;
   };
-  void DrawHalos(const TextToDraw& text);
-  void DrawGlyphs(const TextToDraw& text, bool asHalos);
-  void DrawGlyph(const TextToDraw& text, const TextLayout::Glyph& glyph, const MarkupSpan& span, bool asHalo);
+  void DrawGlow(const TextToDraw& text);
+  void DrawGlyphs(const TextToDraw& text, bool asGlow);
+  void DrawGlyph(const TextToDraw& text, const TextLayout::Glyph& glyph, const MarkupSpan& span, bool asGlow);
 
   // `origin`: the position of the glyph on the baseline, in pixels.
 

@@ -19,7 +19,7 @@ constexpr float LineHeight = 1.35f;  ///< as a multiple of the font size
 constexpr float BlinkSeconds = 0.55f;
 constexpr float MinFocusBorderWidth = 2;
 constexpr float CaretWidth = 3;
-/// How far the caret covers the end of the previous character.
+/// How far the caret overlaps the previous character.
 constexpr float CaretOverlap = 1;
 constexpr float UnderlineHeight = 2;
 constexpr float CaretRadius = 1, SelectionRadius = 4;
@@ -74,7 +74,7 @@ void InputField::SetCharacterLimit(std::size_t newLimit) {
   SetText(std::string(text));
 }
 
-// Inserts text at the caret, without the characters that `validate` rejects and those that exceed the limit.
+// Inserts text at the caret, up to the maximum length. Skips characters that `validate` rejects.
 void InputField::Insert(std::string_view newText, bool isUserInput) {
   std::u16string before = ToUtf16(std::string_view(text).substr(0, caret));
   const std::u16string after = ToUtf16(std::string_view(text).substr(caret));

@@ -58,8 +58,6 @@ class InputField : public Element {
   bool HasFocus() const;
   void NotifyChange();
 
-  // Functions for editing the text.
-
   /// Inserts text at the caret. `isUserInput`: whether to call `validate`.
   void Insert(std::string_view newText, bool isUserInput);
   std::u16string FilterCharacter(std::u16string character, const std::u16string& before,
@@ -97,7 +95,7 @@ class InputField : public Element {
   Color color{1, 1, 1, 1};
   /// The color of the caret, the selection and the border.
   Color accent{1, 1, 1, 1};
-  /// Determines whether the blinking caret is visible. Each change of the text or the caret restarts it.
+  /// Time since the text or the caret last changed. Determines whether the blinking caret is visible.
   float caretBlinkSeconds = 0;
   /// Distance by which the text is scrolled to the left, if it's wider than the field. Updated when the field
   /// is drawn.

@@ -82,7 +82,7 @@ Rect Transposed(const Rect& rect) {
 /// The elements that aren't covered by an overlay.
 struct ReachableElements {
   std::vector<Element*> elements;  ///< from front to back
-  /// The last one of the elements, if it covers everything behind it. Otherwise null.
+  /// The last of these elements if it's an overlay, which covers everything behind it. Otherwise null.
   Element* overlay = nullptr;
 };
 
@@ -117,7 +117,7 @@ Element* FindScrollViewWithoutControls(const std::vector<Element*>& elements,
 /// Returns the cost of moving from one area to another with an arrow key. The control with the lowest cost is
 /// selected. Returns nothing if `to` doesn't lie in the direction of the key.
 std::optional<float> NavigationCost(const Rect& from, const Rect& to, Vec2 direction) {
-  // Swap the axes of vertical directions, so that the rest only has to handle horizontal ones.
+  // For vertical directions, swap x and y, so that the code below only has to handle horizontal ones.
   const bool isVertical = direction.y != 0;
   if (isVertical) return NavigationCost(Transposed(from), Transposed(to), {direction.y, 0});
 
@@ -133,8 +133,8 @@ std::optional<float> NavigationCost(const Rect& from, const Rect& to, Vec2 direc
   // A control counts as ahead even if it overlaps the current one by up to a quarter of their total width.
   constexpr float Tolerance = 1;
   const bool isAhead = forwardDistance >= Tolerance && forwardGap >= -touchDistance / 2;
-  // Exclude controls that overlap the current one in the direction of the key. For example, a wide button
-  // above or below isn't "to the right", even if its center is further to the right.
+  // Exclude controls that are beside the current one rather than ahead of it. For example, the Right key must
+  // not select a wide button above or below, even if its center is further to the right.
   const bool isBeside = forwardGap < -Tolerance && sidewaysGap > 0;
   if (!isAhead || isBeside) return {};
   return std::max(0.0f, forwardGap) + SidewaysGapWeight * std::max(0.0f, sidewaysGap) +
@@ -371,7 +371,7 @@ Element* KeyboardNavigation::FindEnterKeyTarget(const Scope& scope, Element* cur
   if (!current) return scope.defaultControl;
   // In a text field, Enter activates the default control, such as "OK".
   if (current->AcceptsText()) return scope.defaultControl;
-  // Activating a radio button that is already checked would have no effect.
+  // Activating a checked radio button would have no effect. Activate the default control instead.
   if (current->IsCheckedRadioButton() && scope.defaultControl) return scope.defaultControl;
   return current;
 }
@@ -409,7 +409,7 @@ bool KeyboardNavigation::IsStoryCovered() const {
   return FindCurrentScope().overlay != nullptr;
 }
 
-void KeyboardNavigation::ActivateOnlyControlOfOverlay() {
+void KeyboardNavigation::ActivateSingleControlOfOverlay() {
   const Scope scope = FindCurrentScope();
   if (!scope.overlay) return;
   if (scope.overlay->isDefaultControl) {

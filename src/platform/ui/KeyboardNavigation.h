@@ -19,7 +19,7 @@ class KeyboardNavigation {
   bool HandleKey(EditKey key);
   /// Returns null if no control is selected, or if the selected one is hidden.
   Element* SelectedControl() const;
-  /// Ends keyboard navigation when the player uses the mouse or a finger.
+  /// Ends keyboard navigation. Call this when the player uses the mouse or touches the screen.
   void Stop();
   /// Clears the selection. Call this when the story continues, so that the next Enter continues it again
   /// instead of activating a control.
@@ -31,17 +31,17 @@ class KeyboardNavigation {
 
   /// Whether an overlay, such as a dialog, covers the story.
   bool IsStoryCovered() const;
-  /// Activates the topmost overlay itself if it's the default control. Otherwise, activates the control in
-  /// it, such as the "OK" button of a message. Does nothing if there are several controls or if the arrow
-  /// keys can scroll the overlay.
-  void ActivateOnlyControlOfOverlay();
+  /// Activates the only control of the topmost overlay, such as the "OK" button of a message. Does nothing if
+  /// there are several controls or if the arrow keys can scroll the overlay. If the overlay itself is the
+  /// default control, activates the overlay instead.
+  void ActivateSingleControlOfOverlay();
 
  private:
   /// The elements that the keyboard can reach: everything above the topmost overlay, and the overlay itself.
   struct Scope {
     std::vector<Element*> controls;  ///< in the order of the layout
     Element* defaultControl = nullptr;
-    /// A long text, for example. The Up and Down keys scroll it.
+    /// For example, a long text. The Up and Down keys scroll it.
     Element* scrollViewWithoutControls = nullptr;
     Element* overlay = nullptr;  ///< fills the screen and blocks input to everything behind it
   };

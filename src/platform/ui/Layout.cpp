@@ -67,7 +67,7 @@ std::string FormatError(const std::string& fileName, std::string_view xml, const
   return fileName + ":" + std::to_string(line) + ": " + error.message;
 }
 
-/// Returns the root node of the document.
+/// Parses `xml` into `document` and returns the root node. Throws a `FileError` if the XML is malformed.
 pugi::xml_node Parse(pugi::xml_document& document, std::string_view xml) {
   const auto result =
       document.load_buffer(xml.data(), xml.size(), pugi::parse_default | pugi::parse_trim_pcdata);

@@ -40,7 +40,7 @@ void ListView::CreateRowContainer() {
 void ListView::CreateMissingRows(float viewHeight) {
   const float rowHeight = RowHeight();
   const auto rowCount = static_cast<std::size_t>(std::max(0.0f, viewHeight) / rowHeight) + SpareRows;
-  // The content is as high as all items together, although only the visible ones have a row element.
+  // The content is as tall as all items together, although only the visible ones have a row element.
   Content()->SetHeight(Length::Units(static_cast<float>(itemCount) * rowHeight));
   for (std::size_t rowIndex = itemOfRow.size(); rowIndex < rowCount; ++rowIndex) {
     auto row = Template()->Copy();

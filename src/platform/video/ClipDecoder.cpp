@@ -20,9 +20,9 @@ constexpr std::size_t MaxDecodedFrames = 3;
 /// start later than 0, by up to this time.
 constexpr double MaxTimestampOffset = 0.02;
 
-/// Returns the time that the encoder has added to all timestamps of the video, in seconds. If the first frame
-/// comes at `MaxTimestampOffset` or later, the delay is part of the clip itself, whose audio then starts
-/// before the video.
+/// Returns the offset, in seconds, that the encoder has added to all timestamps of the video. A first
+/// timestamp of `MaxTimestampOffset` or more isn't such an offset: the clip's audio really starts before its
+/// video.
 double FindTimestampOffset(double firstTimestamp) {
   return firstTimestamp < MaxTimestampOffset ? firstTimestamp : 0;
 }
@@ -71,7 +71,7 @@ bool ClipDecoder::ReplaceImageIfDue(double& playbackSeconds, Image& image) {
 bool ClipDecoder::WaitForImage(double playbackSeconds, Image& image) {
   std::unique_lock lock(mutex);
   bool hasChanged = PopLatestDueFrame(playbackSeconds, image);
-  // A frame that is left in the queue isn't due yet, and neither are the frames after it.
+  // Wait only while the queue is empty: a frame that is left in it isn't due yet, and neither are later ones.
   while (decodedFrames.empty() && !hasEnded) {
     changed.wait(lock, [this] { return !decodedFrames.empty() || hasEnded; });
     if (PopLatestDueFrame(playbackSeconds, image)) hasChanged = true;
@@ -204,12 +204,11 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
 /// `timestampOffset`, which is needed for the following frames.
 double ClipDecoder::ComputeStartTime(double timestamp) {
   if (IsAtLoopStart()) {
-    // Some encoders let all timestamps start slightly later than 0.
     timestampOffset = FindTimestampOffset(timestamp);
-    // Show the first frame immediately, even if the clip's audio starts earlier.
+    // If the clip's audio starts before its video, show the first frame from the start of the loop.
     return loopStart;
   }
-  // Without subtracting the offset, each loop iteration would be longer.
+  // If the offset weren't subtracted, it would lengthen each loop iteration.
   return loopStart + timestamp - timestampOffset;
 }
 

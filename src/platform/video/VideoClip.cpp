@@ -7,7 +7,7 @@ namespace Plotvane {
 VideoClip::VideoClip(const Output& output, const std::filesystem::path& file, bool loop)
     : output(output),
       decoder(std::make_shared<ClipDecoder>(output.graphics, file, loop)),
-      source(output.mixer, /*followsMasterLevel=*/false) {
+      source(output.mixer, /*usesMasterVolume=*/false) {
   source.SetPaused(true);
 }
 

@@ -32,16 +32,15 @@ class VideoClip {
 
   /// Whether loading has finished, successfully or with an error.
   bool IsPrepared() const { return prepared; }
-  /// Why a prepared clip can't be played. Empty if there was no error.
+  /// The reason if loading has failed, otherwise empty. Valid once the clip is prepared.
   const std::string& Error() const { return decoder->Error(); }
   /// The texture that always holds the current video frame. Null until the clip is prepared.
   const TexturePtr& Texture() const { return texture; }
 
   void Play();
   void Pause();
-  /// Seeks to the first frame.
   void Rewind();
-  /// `volume`: from 0 to 1. The master level of the mixer isn't applied to the clip.
+  /// `volume`: from 0 to 1. The master volume of the mixer isn't applied to the clip.
   void SetVolume(float volume) { source.SetVolume(volume); }
 
   /// `seconds`: the time since the previous call.

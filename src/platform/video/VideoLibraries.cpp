@@ -25,7 +25,8 @@ std::string LoadFunctions() {
     if (!libraries[name]) return dlerror();
   }
   bool isComplete = true;
-  // Applied to each function that the application uses. Stores its address in the pointer with the same name.
+  // Stores the address of a library function in the pointer with the same name. `PLOTVANE_VIDEO_LIBRARIES`
+  // applies this macro to each function that the application uses.
 #define PLOTVANE_FIND(library, function)                                                  \
   function = reinterpret_cast<decltype(function)>(dlsym(libraries[#library], #function)); \
   isComplete = isComplete && function;

@@ -16,8 +16,8 @@ class FrameListener {
   /// Called when the application is paused, e.g. because its window was minimized, and when it resumes. There
   /// are no frames in between.
   virtual void OnPause(bool /*paused*/) {}
-  /// Called between two frames. The next frame is due at `until`, but starts when this function returns. By
-  /// default, sleeps until then.
+  /// Called between two frames. The next frame starts when this function returns, which should be at `until`.
+  /// By default, sleeps until that time.
   virtual void OnIdle(std::chrono::steady_clock::time_point until);
 };
 
@@ -28,7 +28,8 @@ struct FrameLoopOptions {
   std::optional<float> fixedTimeStep;
 };
 
-/// Reads input, calls the listener and shows the image, until the window is closed or `Stop` is called.
+/// The main loop: in each frame, polls the input, calls the listener and presents the image that it has
+/// drawn. Ends when the window is closed or `Stop` is called.
 class FrameLoop {
  public:
   explicit FrameLoop(Window& window, FrameLoopOptions options = {}) : window(window), options(options) {}

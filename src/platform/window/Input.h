@@ -56,7 +56,7 @@ struct Input {
   std::string text;
   /// Text that an input method (IME) is still composing.
   std::string composition;
-  /// Keys pressed in this frame, all of them after `text` was typed.
+  /// Keys pressed in this frame. Handle them after `text`, which was typed before.
   std::vector<EditKey> keys;
 };
 

@@ -10,8 +10,8 @@ namespace Plotvane {
 
 struct WindowOptions {
   std::string title = "Plotvane";
-  /// In pixels of an unscaled display. The window is enlarged by the desktop's scale factor. If it doesn't
-  /// fit on the display, it becomes smaller and keeps its aspect ratio.
+  /// Size in pixels at a display scale of 100 %. On a scaled desktop, the window is enlarged accordingly. If
+  /// it doesn't fit on the display, it becomes smaller and keeps its aspect ratio.
   int width = 1280;
   int height = 720;
   /// Renders offscreen, without a display.

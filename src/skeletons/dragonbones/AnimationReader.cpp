@@ -51,8 +51,8 @@ class ChannelWriter {
 
 /// Returns the counterclockwise rotation between two frames, in degrees.
 ///  - `shortest`: the rotation in the shorter direction
-///  - `clockwiseTurns`: 0 keeps `shortest`. N rotates clockwise to the angle of the second frame, plus N - 1
-///    full turns. -N does the same counterclockwise.
+///  - `clockwiseTurns`: 0 to use `shortest`. 1 rotates clockwise by less than a full turn, 2 by one full turn
+///    more, and so on. Negative numbers do the same counterclockwise.
 ///
 /// Example: if `shortest` is 20, a `clockwiseTurns` of 1 results in -340, and 2 in -700.
 float AddFullTurns(float shortest, float clockwiseTurns) {
@@ -112,7 +112,7 @@ class BoneChannelWriter : public ChannelWriter<BonePose> {
 void ReadTransformFrames(const Json& list, float frameRate, BoneChannelWriter& channelWriter) {
   static const Json noTransform = Json::object();
   std::vector<Frame> frames = ReadFrames(list, frameRate);
-  // The values aren't members of the frame itself, but of its "transform".
+  // The properties of a frame are stored in its "transform" object.
   for (Frame& frame : frames) {
     const Json* const transform = Find(*frame.data, "transform");
     frame.data = transform ? transform : &noTransform;
@@ -225,8 +225,8 @@ class DeformKeyWriter {
     return key;
   }
 
-  /// Sets by how much a key moves each vertex, by interpolating between the offsets of two frames.
-  /// `fraction`: 0 for `from`, 1 for `to`.
+  /// Sets the vertex offsets of a key by interpolating between those of two frames. `fraction`: 0 for `from`,
+  /// 1 for `to`.
   void SetOffsets(DeformKey& key, const VertexOffsets& from, const VertexOffsets& to, float fraction) const {
     // Only store offsets for the range of vertices that move.
     std::size_t firstVertex = from.FirstVertex(), endVertex = from.EndVertex();
@@ -252,7 +252,8 @@ class DeformKeyWriter {
   const Shape& shape;
   const BindPose& bindPose;
   AnimationMemoryLimit& memoryLimit;
-  /// Index of each vertex's first influence in `Shape::influences`; at the end, the number of influences.
+  /// For each vertex, the index of its first influence in `Shape::influences`. The last element is the total
+  /// number of influences.
   std::vector<std::size_t> firstInfluences;
 };
 
@@ -271,8 +272,8 @@ std::vector<std::pair<int, int>> ReadSlotMoves(const Json& frame) {
   return moves;
 }
 
-/// Reads the index of the image or other display that a slot shows from each frame on. Returns -1 for frames
-/// in which the slot is empty.
+/// Returns for each frame the index of the display that the slot shows from then on, or -1 if the slot is
+/// empty.
 std::vector<int> ReadDisplayIndices(const std::vector<Frame>& frames, const char* member,
                                     std::size_t displayCount) {
   return ReadValues(frames, [&](const Json& data) {
@@ -307,7 +308,7 @@ void ArmatureReader::ReadBoneFrames(const Json& source, Animation& animation) {
   }
 }
 
-// Reads the animations of the slots: which image or other display each slot shows, and in which color.
+// Reads the animations of the slots: the display (such as an image) that each slot shows, and its color.
 void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
   // Add an empty list for the displays that don't change during this animation. `ReadDisplayFrames` fills it.
   armature->constantDisplays.emplace_back();
@@ -323,13 +324,14 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
   }
 }
 
-// Reads the keyframes that switch the display of a slot, for example between two images. `indexMember`: the
-// name of the JSON member with the index of the display.
-void ArmatureReader::ReadDisplayFrames(const Json& list, const char* indexMember, int slot,
+// Reads the keyframes that switch the display of a slot, for example between two images.
+// `displayIndexMember`: the name of the JSON member with the index of the display.
+void ArmatureReader::ReadDisplayFrames(const Json& list, const char* displayIndexMember, int slot,
                                        Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(list, frameRate);
   if (frames.empty()) return;
-  const std::vector<int> displays = ReadDisplayIndices(frames, indexMember, armature->displays[slot].size());
+  const std::vector<int> displays =
+      ReadDisplayIndices(frames, displayIndexMember, armature->displays[slot].size());
   const bool isConstant =
       std::ranges::all_of(displays, [&](int display) { return display == displays.front(); });
   if (isConstant) {

@@ -13,7 +13,8 @@ struct Armature::NestedArmature : Attachment {
   NestedArmature(const AppliedSkin* skin, const DataPtr& data, ModelPtr model, const Affine& toBone)
       : skin(skin), toBone(toBone), armature(data, std::move(model)) {}
 
-  /// The skin that the nested armature belongs to; null if it is one of the outer armature's own displays.
+  /// The skin that contains the nested armature. Null if the nested armature is one of the outer armature's
+  /// own displays.
   const AppliedSkin* skin;
   /// The transform from the nested armature's space to that of the slot's bone.
   Affine toBone;
@@ -21,7 +22,7 @@ struct Armature::NestedArmature : Attachment {
   bool isVisible = false;
 };
 
-/// The displays of another file, retargeted to this armature's bones.
+/// A skin from another skeleton file. Its displays are retargeted to this armature's bones.
 struct Armature::AppliedSkin {
   /// A slot whose attachments the skin replaces.
   struct SkinSlot {
@@ -91,12 +92,11 @@ void Armature::Start(const Animation& newAnimation, int newPlayCount) {
   playCount = newPlayCount;
   time = completedPlays = 0;
   isPlaying = true;
-  hasChanged = true;
+  isPoseOutdated = true;
   ResetSlotDisplays();
 }
 
-// Selects the image or other display with which each slot starts the current animation. Slots whose display
-// was set by `SetDisplay` keep it.
+// Resets the displays of the slots, except for those that were set by `SetDisplay`.
 void Armature::ResetSlotDisplays() {
   std::vector<int> displays = model->setupDisplays;
   // Apply the displays that the animation sets for its whole duration. They aren't animated, so that
@@ -109,17 +109,17 @@ void Armature::ResetSlotDisplays() {
   }
 }
 
-// Shows a position of an animation: 0 is its start, 1 its end. Nested armatures play their own animations,
-// which can't seek. Seeking forward advances them by the elapsed time. Seeking backward doesn't change them.
+// Nested armatures play their own animations, which can't seek. Seeking forward advances them by the same
+// time. Seeking backward doesn't change them.
 void Armature::SeekAnimation(const Animation& newAnimation, float progress) {
   const bool isCurrentAnimation = animation == &newAnimation;
-  // An animation that loops is started again, so that it plays only once.
+  // Restart a looping animation with a play count of 1, so that it no longer loops.
   if (!isCurrentAnimation || IsLooping()) Start(newAnimation, /*newPlayCount=*/1);
   const double newTime = static_cast<double>(newAnimation.duration) * progress;
   const auto elapsed = static_cast<float>(std::max(newTime - time, 0.0));
   for (const auto& nested : nestedArmatures) nested->armature.Advance(elapsed);
   time = newTime;
-  hasChanged = true;
+  isPoseOutdated = true;
 }
 
 // Advances the animation and those of nested armatures. The animation stops at its end after it has played
@@ -127,10 +127,10 @@ void Armature::SeekAnimation(const Animation& newAnimation, float progress) {
 void Armature::Advance(float seconds) {
   if (seconds <= 0) return;
   for (const auto& nested : nestedArmatures) nested->armature.Advance(seconds);
-  if (!nestedArmatures.empty()) hasChanged = true;
+  if (!nestedArmatures.empty()) isPoseOutdated = true;
   if (!animation || !isPlaying) return;
 
-  hasChanged = true;
+  isPoseOutdated = true;
   time += seconds;
   const double duration = animation->duration;
   if (duration > 0) {
@@ -147,13 +147,13 @@ void Armature::Advance(float seconds) {
 // --- Displays and skins
 
 void Armature::SetDisplay(int slot, int displayIndex) {
-  if (slots[slot].display != displayIndex) hasChanged = true;
+  if (slots[slot].display != displayIndex) isPoseOutdated = true;
   slots[slot].display = displayIndex;
   slots[slot].isSetByCaller = true;
   if (NestedArmature* const nested = FindNestedArmature(SelectedAttachment(slot))) {
-    // Mark it as hidden, so that `UpdatePoseIfChanged` restarts its animation.
+    // Mark it as hidden, so that `UpdatePoseIfOutdated` restarts its animation.
     nested->isVisible = false;
-    hasChanged = true;
+    isPoseOutdated = true;
   }
 }
 
@@ -180,7 +180,7 @@ void Armature::ReplaceSkin(const DataPtr& source) {
     skinAttachments[slot] = attachments;
     slots[slot].skin = &skin;
   }
-  hasChanged = true;
+  isPoseOutdated = true;
 }
 
 // Creates a skin from the first armature of another file. Slots are matched by name.
@@ -196,21 +196,21 @@ const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
   return skin;
 }
 
-// Adds a slot to the skin. Its attachments (such as images) are copies of the attachments of `sourceSlot`, a
-// slot in the skin's file.
-void Armature::AddSlotToSkin(AppliedSkin& skin, int slot, std::size_t sourceSlot,
+// Adds `targetSlot`, a slot of this armature, to the skin. Its attachments (such as images) are copies of the
+// attachments of `sourceSlot`, a slot in the skin's file.
+void Armature::AddSlotToSkin(AppliedSkin& skin, int targetSlot, std::size_t sourceSlot,
                              const Retargeter& retargeter) {
   const ArmatureModel& sourceArmature = *skin.source->File().firstArmature;
   const std::vector<AttachmentPtr>& sourceAttachments =
       skin.source->GetAttachments(sourceArmature)[sourceSlot];
   if (sourceAttachments.empty()) return;
-  const int bone = model->skeleton->slots[slot].bone;
+  const int bone = model->skeleton->slots[targetSlot].bone;
   SlotAttachments attachments = skin.Retarget(sourceAttachments, retargeter, bone);
   AddNestedArmatures(&skin, skin.source, sourceArmature.displays[sourceSlot], attachments);
   // Animations of this armature can select any of its own displays, even if the skin has fewer.
-  const std::size_t ownDisplayCount = model->displays[slot].size();
+  const std::size_t ownDisplayCount = model->displays[targetSlot].size();
   attachments.resize(std::max(attachments.size(), ownDisplayCount));
-  skin.slots.push_back({slot, std::move(attachments)});
+  skin.slots.push_back({targetSlot, std::move(attachments)});
 }
 
 void Armature::DeleteUnusedSkins() {
@@ -227,16 +227,16 @@ void Armature::SetBoneOffset(const BoneOffset& offset) {
   const auto existing = std::ranges::find(boneOffsets, offset.bone, &BoneOffset::bone);
   if (existing == boneOffsets.end()) {
     boneOffsets.push_back(offset);
-    hasChanged = true;
+    isPoseOutdated = true;
   } else if (*existing != offset) {
     *existing = offset;
-    hasChanged = true;
+    isPoseOutdated = true;
   }
 }
 
-bool Armature::UpdatePoseIfChanged() {
-  if (!hasChanged) return false;
-  hasChanged = false;
+bool Armature::UpdatePoseIfOutdated() {
+  if (!isPoseOutdated) return false;
+  isPoseOutdated = false;
   // Delete unused skins here rather than in `ReplaceSkin`. When a scene is rebuilt, each call of
   // `ReplaceSkin` would otherwise delete a skin that a later call needs again.
   DeleteUnusedSkins();
@@ -272,7 +272,7 @@ void Armature::UpdateNestedArmatures() {
     Armature& armature = nested->armature;
     // Restart the animation when the armature becomes visible.
     if (!wasVisible && armature.animation) armature.Play(*armature.animation);
-    armature.UpdatePoseIfChanged();
+    armature.UpdatePoseIfOutdated();
   }
 }
 

@@ -51,14 +51,13 @@ class Armature {
 
     bool operator==(const BoneOffset&) const = default;
   };
-  /// Sets the offset of a bone. Replaces its previous offset.
   void SetBoneOffset(const BoneOffset& offset);
 
   /// Computes the transforms of the bones. Returns false if nothing has changed since the last call.
-  bool UpdatePoseIfChanged();
-  /// Returns the transform from bone space to armature space that the last `UpdatePoseIfChanged` computed.
+  bool UpdatePoseIfOutdated();
+  /// Returns the transform from bone space to armature space that the last `UpdatePoseIfOutdated` computed.
   const Affine& BoneToArmature(int bone) const { return skeleton.BoneToSkeleton(bone); }
-  /// Adds the images of the armature to a mesh, in the pose that the last `UpdatePoseIfChanged` computed.
+  /// Adds the images of the armature to a mesh, in the pose that the last `UpdatePoseIfOutdated` computed.
   void AddToMesh(SkeletonMesh& mesh, const Affine& transform = {}, const Color& tint = {}) const;
 
  private:
@@ -70,13 +69,12 @@ class Armature {
   void Start(const Animation& newAnimation, int newPlayCount);
   void ResetSlotDisplays();
 
-  /// Returns the attachment of the slot's selected display, which the slot shows unless the animation
-  /// switches it. May be null.
+  /// Returns the attachment that the slot shows unless the animation switches its display. May be null.
   const Attachment* SelectedAttachment(std::size_t slot) const;
   /// Returns the attachment as a nested armature, or null if it is something else, such as an image.
   NestedArmature* FindNestedArmature(const Attachment* attachment) const;
-  /// Creates the nested armatures among a slot's displays, and adds them to `attachments`. `skin`: null for
-  /// the armature's own displays.
+  /// Creates the armatures that a slot can show, and adds them to `attachments`. `skin`: null for the
+  /// armature's own displays.
   void AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
                           const std::vector<Display>& slotDisplays, SlotAttachments& attachments);
   /// Creates the armature that a display refers to. Returns null if the file doesn't contain it.
@@ -84,11 +82,11 @@ class Armature {
                                        const Display& display);
 
   const AppliedSkin& CreateSkin(const DataPtr& source);
-  void AddSlotToSkin(AppliedSkin& skin, int slot, std::size_t sourceSlot, const Retargeter& retargeter);
+  void AddSlotToSkin(AppliedSkin& skin, int targetSlot, std::size_t sourceSlot, const Retargeter& retargeter);
   /// Deletes skins that are no longer used by any slot.
   void DeleteUnusedSkins();
 
-  // The steps of `UpdatePoseIfChanged`
+  // The steps of `UpdatePoseIfOutdated`
   void PoseSkeleton();
   void UpdateNestedArmatures();
 
@@ -119,8 +117,7 @@ class Armature {
   std::vector<std::unique_ptr<AppliedSkin>> skins;
   std::vector<std::unique_ptr<NestedArmature>> nestedArmatures;
   std::vector<BoneOffset> boneOffsets;
-  /// Whether `UpdatePoseIfChanged` must compute the pose again.
-  bool hasChanged = true;
+  bool isPoseOutdated = true;
 };
 
 }  // namespace Plotvane::Skeletons::Dragonbones

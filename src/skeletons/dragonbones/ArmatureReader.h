@@ -37,8 +37,8 @@ class AnimationMemoryLimit {
   std::size_t totalCount = 0;
 };
 
-/// Reads an armature of a skeleton file. Converts its coordinates from y down and clockwise angles to y up
-/// and counterclockwise angles.
+/// Reads an armature of a skeleton file. In the file, the y axis points down and angles are clockwise. In the
+/// result, the y axis points up and angles are counterclockwise.
 class ArmatureReader {
  public:
   /// `frameRate`: the default for armatures that don't specify one.
@@ -52,7 +52,7 @@ class ArmatureReader {
   /// Returns the index of the bone whose name is `object[member]`. Throws if there is no such bone.
   int FindBone(const Json& object, std::string_view member) const;
   /// Converts a bone's index in the file to its index in `skeleton`. Throws if there is no such bone.
-  int FindBoneByIndexInFile(float indexInFile) const;
+  int ConvertBoneIndex(float indexInFile) const;
 
   void ReadBones();
   void ReadSlots();
@@ -64,7 +64,6 @@ class ArmatureReader {
   /// needed to read animations that deform the mesh: their offsets are in mesh space, and must be converted
   /// to bone space.
   int RegisterDeformableMesh(BindPose bindPose);
-  /// Reads the bind pose of a weighted mesh.
   BindPose ReadBindPose(const Json& source) const;
   void ReadWeights(const Json& source, const std::vector<Vec2>& vertices, const BindPose& bindPose,
                    Shape& shape) const;
@@ -78,7 +77,7 @@ class ArmatureReader {
   void ReadAnimation(const Json& source);
   void ReadBoneFrames(const Json& source, Animation& animation);
   void ReadSlotFrames(const Json& source, Animation& animation);
-  void ReadDisplayFrames(const Json& list, const char* indexMember, int slot, Animation& animation);
+  void ReadDisplayFrames(const Json& list, const char* displayIndexMember, int slot, Animation& animation);
   void ReadColorFrames(const Json& list, int slot, Animation& animation);
   void ReadIkFrames(const Json& source, Animation& animation);
   void ReadDeformFrames(const Json& source, Animation& animation);

@@ -39,7 +39,7 @@ Vec2 Interpolate(Vec2 from, Vec2 to, float fraction) {
 CurveSegment MakeEasingCurve(float easing) {
   // With these control points, the curve is a straight line.
   constexpr Vec2 Linear1{1 / 3.0F, 1 / 3.0F}, Linear2{2 / 3.0F, 2 / 3.0F};
-  // The control points at full strength. `strength` interpolates between a straight line and these.
+  // The control points for a `strength` of 1. A `strength` of 0 results in a straight line.
   Vec2 full1, full2;
   float strength = 0;
   if (easing < 0) {

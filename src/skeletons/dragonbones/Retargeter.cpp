@@ -8,8 +8,8 @@ Retargeter::Retargeter(const Model& from, const Model& to) {
   for (const Bone& bone : from.bones) replacements.push_back(FindReplacement(bone, to));
 }
 
-// A bone is replaced by the bone of the new skeleton with the same name. If there is none, it gets the
-// replacement of its parent, and keeps its position relative to the parent.
+// Finds the bone with the same name in the new skeleton. If there is none, uses the replacement of the bone's
+// parent, and keeps the bone's position relative to the parent.
 Retargeter::Replacement Retargeter::FindReplacement(const Bone& bone, const Model& to) const {
   const int matchingBone = to.FindBone(bone.name);
   if (matchingBone >= 0) return {.newBone = matchingBone};
@@ -33,7 +33,7 @@ AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int slotBone) c
       influence.position = replacement.toNewBone.Apply(influence.position);
     }
   } else {
-    // Positions are relative to the bone of the slot, so only the bone itself changes.
+    // Positions are relative to the slot's bone, so only the bone's index must be replaced.
     for (Influence& influence : shape->influences) influence.bone = slotBone;
   }
 

@@ -99,7 +99,7 @@ class AnimationReader {
   /// setup pose, scales as factors. x and y can have a common timeline or one each.
   void ReadBoneTimelines(int bone, const Json& timelines) {
     const BonePose& setupPose = builder.model.bones[bone].setupPose;
-    // `component`: the index of the property in a common timeline, for example 1 for y.
+    // `component`: see `ReadKey`.
     const auto readOffset = [&](const char* timeline, std::size_t component, float BonePose::*property,
                                 const char* name) {
       const KeyMember member{.name = name, .defaultValue = 0, .offset = setupPose.*property};
@@ -137,7 +137,7 @@ class AnimationReader {
     ReadColor(slot, List(timelines, "rgb"), "color", lightWithoutAlpha, 0);
     AddChannel(animation.slots, slot, &SlotPose::a, List(timelines, "alpha"), 0,
                {.name = "value", .defaultValue = 1});
-    // The list of curves contains those of the light color first, then those of the dark color.
+    // Each key's "curve" contains the curves of the light color first, then those of the dark color.
     ReadColor(slot, List(timelines, "rgba2"), "light", light, 0);
     ReadColor(slot, List(timelines, "rgba2"), "dark", dark, light.size());
     ReadColor(slot, List(timelines, "rgb2"), "light", lightWithoutAlpha, 0);

@@ -56,14 +56,14 @@ struct PackedRegion {
     if (key == "rotate") degrees = value == "true" ? 90 : static_cast<int>(a);
   }
 
-  /// Converts the region from pixels to fractions of the original image and of the page, which go from 0 to
-  /// 1.
+  /// Converts the region from pixels to normalized coordinates (0 to 1).
   SpineAtlas::Region ToRegion(const std::shared_ptr<const Page>& page, Vec2 pageSize) const {
     const bool hasOriginalSize = originalSize.x > 0 && originalSize.y > 0;
     const Vec2 original = hasOriginalSize ? originalSize : size;
     const float marginLeft = margin.x, marginTop = original.y - margin.y - size.y;
 
-    // These transforms lead from fractions of the original image to texture coordinates of the page.
+    // Together, these transforms convert normalized coordinates in the original image to texture coordinates
+    // of the page.
     const Affine toOriginalPixels = Affine::Scaling(original);
     const Affine toPackedPixels = Affine::Translation({-marginLeft, -marginTop});
     const Affine toTexture{1 / pageSize.x, 0, 0, -1 / pageSize.y, 0, 1};

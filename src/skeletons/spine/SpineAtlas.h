@@ -14,13 +14,13 @@ namespace Plotvane::Skeletons {
 
 /// The content of an atlas file: the positions of a character's images on the atlas pages.
 struct SpineAtlas {
-  /// One image. Its coordinates go from (0, 0) in the upper left corner to (1, 1) in the lower right corner
-  /// of the original image, including the transparent margins that were trimmed.
+  /// An image in the atlas. Image coordinates range from (0, 0) in the upper left corner to (1, 1) in the
+  /// lower right corner of the original image, before its transparent margins were trimmed.
   struct Region {
     std::shared_ptr<const Page> page;
     /// Converts image coordinates to texture coordinates of the page.
     Affine toPage;
-    /// The corners of the part of the image that the atlas contains: the image without its trimmed margins.
+    /// The corners of the trimmed image, in image coordinates.
     Vec2 upperLeft{0, 0}, lowerRight{1, 1};
   };
 

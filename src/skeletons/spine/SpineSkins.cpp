@@ -160,7 +160,7 @@ class SkinReader {
       shape->triangles.push_back(static_cast<std::uint16_t>(vertex));
     }
     SetTexture(FindRegion(json, attachment.name), uvs, attachment);
-    // Linked meshes use the same texture coordinates with a different image.
+    // Keep the texture coordinates for linked meshes, which use them with a different image.
     meshUvs[shape.get()] = std::move(uvs);
     attachment.shape = std::move(shape);
   }

@@ -5,8 +5,7 @@
 namespace Plotvane::Commands::Experimental {
 
 /// Sets the text box's horizontal offset until the next command of this type. A large offset moves the text
-/// box out of a portrait window. If the story resumes after this command, the text box is at its default
-/// position.
+/// box out of a portrait window. Saves don't contain the offset.
 struct TextBoxLeftMargin : Command {
   float value = 0;
 

@@ -17,7 +17,7 @@ struct Count : InteractiveCommand {
   std::optional<std::string> nextID;
   std::optional<std::string> failID;
 
-  std::vector<std::optional<std::string>> JumpTargetFields() const override { return {nextID, failID}; }
+  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID, failID}; }
 
   using Base = InteractiveCommand;
   static constexpr auto Fields() {
@@ -48,7 +48,7 @@ struct Rythm : InteractiveCommand {
   std::optional<std::string> nextID;
   std::optional<std::string> failID;
 
-  std::vector<std::optional<std::string>> JumpTargetFields() const override { return {nextID, failID}; }
+  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID, failID}; }
 
   using Base = InteractiveCommand;
   static constexpr auto Fields() {

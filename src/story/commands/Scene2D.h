@@ -176,7 +176,7 @@ struct SetObjectClickable : Command {
   std::string objectID;
   std::optional<std::string> nextID;
 
-  std::vector<std::optional<std::string>> JumpTargetFields() const override { return {nextID}; }
+  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID}; }
 
   using Base = Command;
   static constexpr auto Fields() {

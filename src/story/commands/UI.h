@@ -25,7 +25,7 @@ struct HideText : Command {};
 struct WaitInput : InteractiveCommand {
   std::optional<std::string> nextID;
 
-  std::vector<std::optional<std::string>> JumpTargetFields() const override { return {nextID}; }
+  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID}; }
 
   using Base = InteractiveCommand;
   static constexpr auto Fields() { return Members(Field{"nextID", &WaitInput::nextID}); }
@@ -40,7 +40,7 @@ struct Choice : InteractiveCommand {
   /// Identifies the option in purchases and analytics.
   std::string purchaseID;
 
-  std::vector<std::optional<std::string>> JumpTargetFields() const override { return {nextID}; }
+  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID}; }
 
   using Base = InteractiveCommand;
   static constexpr auto Fields() {
@@ -68,7 +68,7 @@ struct PopupYesNo : InteractiveCommand {
   std::optional<std::string> nextYesID;
   std::optional<std::string> nextNoID;
 
-  std::vector<std::optional<std::string>> JumpTargetFields() const override { return {nextYesID, nextNoID}; }
+  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextYesID, nextNoID}; }
 
   using Base = InteractiveCommand;
   static constexpr auto Fields() {

@@ -96,8 +96,8 @@ bool ModalUI::TryCloseTopmost() {
   return !HasOpen() || openDialogs.back() != topmost;
 }
 
-// Handles a tap on one of the dialog's buttons: reports the name of the button as the player's answer, and
-// closes the dialog first unless it stays open after an answer.
+// Handles a tap on one of the dialog's buttons: closes the dialog if `closesOnAnswer` is set, and then
+// reports the button's name as the player's answer.
 void ModalUI::HandleButtonPress(const OpenDialogPtr& openDialog, const std::string& button) {
   if (!IsOpen(openDialog)) return;
   const Dialog& dialog = openDialog->dialog;

@@ -50,7 +50,7 @@ class ModalUI {
   };
   using OpenDialogPtr = std::shared_ptr<const OpenDialog>;
 
-  // Functions that create standard dialogs. Every layout with dialogs has views for them.
+  // Functions that create standard dialogs. They work with every layout that has dialogs.
 
   /// Creates a dialog with the button "ok". The back key activates it, too.
   static Dialog MakeMessage(std::string caption, std::string message);

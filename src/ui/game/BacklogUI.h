@@ -47,7 +47,7 @@ class BacklogUI {
   // Functions that fill `rows`. They measure texts with `measuringLabel`, which has the list's font.
 
   void CreateRows(const Ui::Text& measuringLabel);
-  void AddParagraph(const std::string& paragraph, const Ui::Text& measuringLabel);
+  void AddWrappedParagraph(const std::string& paragraph, const Ui::Text& measuringLabel);
   std::vector<std::string> WrapParagraph(const std::string& paragraph, const Ui::Text& measuringLabel) const;
   void AddTextRow(Row row);
   /// Returns the name with which the paragraph begins, or an empty string if it has no speaker.
@@ -64,7 +64,8 @@ class BacklogUI {
   /// Width of the list when the text was last wrapped.
   float lastListWidth = 0;
   float fontSize = 0;
-  /// Width of the letter T at the layout's font size. 0 until it has been measured.
+  /// Width of the letter T at the layout's font size, which is used to estimate how many letters fit into a
+  /// line. 0 until it has been measured.
   float letterWidth = 0;
 };
 

@@ -24,7 +24,7 @@ class GameTextUI {
   void SetText(const std::string& text);
   /// Shows the whole text at once. Returns false if it was already complete.
   bool CompleteTyping();
-  bool IsTyping() const { return typing.has_value(); }
+  bool IsTextComplete() const { return !typing.has_value(); }
 
   void SetVisible(bool visible);
   bool IsVisible() const { return root.IsActive(); }
@@ -55,7 +55,7 @@ class GameTextUI {
 
  private:
   void Update(float seconds);
-  void UpdateReadyIconAnimation(float seconds);
+  void AnimateTapToContinueIcon(float seconds);
   void UpdateTyping(float seconds);
   std::string WrapMessage();
   void RewrapMessage();

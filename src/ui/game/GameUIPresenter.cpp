@@ -41,7 +41,7 @@ GameUIPresenter::GameUIPresenter(GameUIView& view, Engine& engine, Content& cont
     listener->OnBacklogVisible(false);
   };
   view.TextBox().onAutoModeChange = [this](bool on) { SetAutoMode(on); };
-  // A tap anywhere continues the story, but a text that can be scrolled intercepts the tap.
+  // A text that can be scrolled intercepts taps. Pass them on, because a tap anywhere continues the story.
   view.TextBox().onScrollableTextTap = [&engine] { engine.QueueTap(); };
   // Pausing hides the text box, so that the player can look at the scene.
   view.TextBox().onCloseButton = [&content] { content.PauseIfRunning(); };
@@ -62,7 +62,7 @@ void GameUIPresenter::ShowBacklog() {
   const bool isEmpty = Trimmed(text).empty();
   if (!isEmpty) {
     backlogPauseLock = engine.PauseClock();
-    // Show the backlog first: its text is wrapped for the width of the list, which is unknown while hidden.
+    // Show the backlog first: it wraps the text to its own width, which is unknown while it is hidden.
     view.Backlog().SetVisible(true);
     view.Backlog().UpdateContent(text, FindSpeakers(engine));
   }
@@ -162,7 +162,8 @@ void GameUIPresenter::SelectOrBuyOption(const std::string& purchaseID, const Act
   listener->BuyPremium(purchaseID, [this, purchaseID, selectOption, choiceNumberAtTap = choiceNumber] {
     const bool hasChoiceEnded = choiceNumber != choiceNumberAtTap;
     if (hasChoiceEnded) return;
-    // The server may still list the option as unpaid. The story would then reject the selection.
+    // Check the price again: the server may still list the option as unpaid, and the story would then reject
+    // the selection.
     if (IsFreeOrAlreadyPaid(purchaseID)) selectOption();
   });
 }

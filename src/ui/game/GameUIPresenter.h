@@ -50,7 +50,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   void SetText(const std::string& speaker, const std::string& text) override;
   void SetBackgroundAlpha(float alpha) override { view.TextBox().SetBackgroundAlpha(alpha); }
   void CompleteTyping() override { view.TextBox().CompleteTyping(); }
-  bool IsTypingDone() override { return !view.TextBox().IsTyping(); }
+  bool IsTypingDone() override { return view.TextBox().IsTextComplete(); }
   void SetAutoIcon(bool isAutoModeOn) override { view.TextBox().SetAutoIcon(isAutoModeOn); }
   void SetReadyIcon(bool visible) override;
   /// Ends the current choice and removes its options.

@@ -33,7 +33,7 @@ class GameUIView {
   /// player is still tapping.
   Ui::Element& TapBlocker() { return *tapBlocker; }
 
-  /// Shows the whole current text, and draws the screen once, laid out for the size of the target.
+  /// Shows the whole current text, and then draws the screen to `target`, laid out for the target's size.
   void RenderTo(const RenderTargetPtr& target);
   void SetVisible(bool visible) { root->SetActive(visible); }
   /// Sets whether the story's texts and the options of its choices are laid out for Japanese.

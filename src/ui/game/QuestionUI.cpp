@@ -16,8 +16,8 @@ std::string JoinJapaneseLines(const std::string& text) {
   return NonBreakingText::WrapJapanese(text, Unlimited);
 }
 
-/// Moves the price button of an option to the end that the player hasn't tapped, so that a double tap doesn't
-/// buy the option.
+/// Moves the price button of an option to the side that the player hasn't tapped, so that a double tap
+/// doesn't buy the option.
 void MovePriceButtonAwayFromTap(Ui::Element& option) {
   const auto& textButton = *option.Find<Ui::Button>("answer");
   const bool isTappedOnRight = textButton.LastTapPosition().x > textButton.Area().Center().x;
@@ -58,7 +58,7 @@ void QuestionUI::AddChoice(const std::string& text, int price, std::function<voi
   if (isPremium) {
     option.Find<Ui::Text>("priceText")->SetText(std::to_string(price));
     option.Find<Ui::Text>("payText")->SetText(std::to_string(price));
-    option.Find<Ui::Button>("answer")->onClick = [this, &option] { TogglePriceButton(option); };
+    option.Find<Ui::Button>("answer")->onClick = [this, &option] { TogglePriceButtonVisibility(option); };
     option.Find<Ui::Button>("pay")->onClick = std::move(onSelect);
   } else {
     option.FindByType<Ui::Button>()->onClick = std::move(onSelect);
@@ -66,7 +66,7 @@ void QuestionUI::AddChoice(const std::string& text, int price, std::function<voi
   option.SetActive(true);
 }
 
-void QuestionUI::TogglePriceButton(Ui::Element& option) {
+void QuestionUI::TogglePriceButtonVisibility(Ui::Element& option) {
   const bool wasOpen = openOption.lock().get() == &option;
   HidePriceButtonIfVisible();
   if (!wasOpen) ShowPriceButton(option);

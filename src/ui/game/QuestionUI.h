@@ -12,7 +12,7 @@ namespace Plotvane {
 /// Shows the options of a choice.
 ///
 /// A premium option takes two taps at different positions, which prevents accidental purchases: the first tap
-/// shows a button with the price at the other end of the option, and a tap on that button buys the option.
+/// shows a button with the price on the other side of the option, and a tap on that button buys the option.
 class QuestionUI {
  public:
   /// If the layout lacks a required element, appends an error message to `layoutErrors`.
@@ -26,15 +26,15 @@ class QuestionUI {
 
   /// Hides the price button. Returns false if none is visible.
   bool HidePriceButtonIfVisible();
-  /// Call this for every press on the canvas. A press outside of the option whose price button is visible
-  /// hides that button. `position` is in canvas units.
+  /// Call this for every press on the canvas. If the press is outside of the option whose price button is
+  /// visible, the button is hidden. `position` is in canvas units.
   void HandlePress(Vec2 position);
 
   /// Whether style tags and line breaks are removed from Japanese texts.
   bool japaneseMode = false;
 
  private:
-  void TogglePriceButton(Ui::Element& option);
+  void TogglePriceButtonVisibility(Ui::Element& option);
   void ShowPriceButton(Ui::Element& option);
   void ScrollToShow(const Ui::Element& option);
   void HidePriceButtonAfterTapElsewhere();

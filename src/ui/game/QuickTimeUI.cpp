@@ -49,32 +49,32 @@ Color ToColor(const Commands::QTE::Rythm::Color& color) {
 
 }  // namespace
 
-/// A ring of strokes that are dimmed one by one as time passes.
+/// A ring of segments that are dimmed one by one as time passes.
 class QuickTimeUI::CountdownRing : public Ui::Element {
  public:
   /// The remaining fraction of the time, from 1 to 0.
   float remaining = 1;
 
-  /// Draws the strokes of the ring. Those for the time that has passed are dimmed.
+  /// Draws the ring. The segments for the elapsed time are dimmed.
   void Paint(Ui::ElementPainter& painter) const override {
-    constexpr int StrokeCount = 40;
-    constexpr float StrokeLength = 17, StrokeWidth = 7;
+    constexpr int SegmentCount = 40;
+    constexpr float SegmentLength = 17, SegmentWidth = 7;
     constexpr float Inset = 9;
     constexpr float DimmedOpacity = 0.16f;
     const float radius = Area().width / 2;
-    const float litStrokes = remaining * StrokeCount;
-    for (int i = 0; i < StrokeCount; ++i) {
-      const float angle = -2 * std::numbers::pi_v<float> * (static_cast<float>(i) + 0.5f) / StrokeCount;
-      const auto strokeTransform = painter.ScopedTransform(
+    const float litSegments = remaining * SegmentCount;
+    for (int i = 0; i < SegmentCount; ++i) {
+      const float angle = -2 * std::numbers::pi_v<float> * (static_cast<float>(i) + 0.5f) / SegmentCount;
+      const auto segmentTransform = painter.ScopedTransform(
           Affine::FromPositionRotationScale(Area().Center(), angle, {1, 1}), /*opacity=*/1);
-      // The first strokes are dimmed first. The brightness is 1 while a stroke is lit, 0 once it is dimmed,
-      // and in between for the one that is fading.
-      const auto laterStrokes = static_cast<float>(StrokeCount - 1 - i);
-      const float brightness = std::clamp(litStrokes - laterStrokes, 0.0f, 1.0f);
+      // The segments are dimmed in order. The brightness is 1 while a segment is lit, 0 once it is dimmed,
+      // and in between while it is fading.
+      const auto laterSegments = static_cast<float>(SegmentCount - 1 - i);
+      const float brightness = std::clamp(litSegments - laterSegments, 0.0f, 1.0f);
       Color color = background.border;
       color.a *= DimmedOpacity + (1 - DimmedOpacity) * brightness;
-      painter.FillBox({-StrokeWidth / 2, radius - Inset - StrokeLength, StrokeWidth, StrokeLength}, color,
-                      StrokeWidth / 2);
+      painter.FillBox({-SegmentWidth / 2, radius - Inset - SegmentLength, SegmentWidth, SegmentLength}, color,
+                      SegmentWidth / 2);
     }
   }
 };

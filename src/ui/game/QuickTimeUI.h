@@ -9,7 +9,7 @@
 
 namespace Plotvane {
 
-/// Shows the state of the current quick-time game. Doesn't react to taps, which control the game itself.
+/// Shows the state of the current quick-time game. The taps are handled by the game, not by this class.
 class QuickTimeUI {
  public:
   /// If the layout lacks a required element, appends an error message to `layoutErrors`.

@@ -7,8 +7,7 @@
 
 namespace Plotvane {
 
-/// Shows the remaining hours, minutes and seconds of a countdown, as in "01:30:00". Whole days aren't shown.
-/// Hidden when the time is up.
+/// Shows the remaining time of a countdown as HH:MM:SS. Whole days are left out. Hidden when the time is up.
 class CountdownLabelUI {
  public:
   CountdownLabelUI(Ui::Text& text, const Clock& clock) : text(text), clock(clock) { UpdateTimer(); }

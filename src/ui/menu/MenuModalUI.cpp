@@ -136,8 +136,8 @@ Task<bool> MenuModalUI::ShowConfirm(std::string caption, std::string message) {
   co_return answer == "confirm";
 }
 
-Task<bool> MenuModalUI::ShowConfirmWithWarning(std::string caption, std::string message) {
-  Dialog dialog = MakeConfirmation(std::move(caption), std::move(message));
+Task<bool> MenuModalUI::ShowConfirmWithWarning(std::string caption, std::string warning) {
+  Dialog dialog = MakeConfirmation(std::move(caption), std::move(warning));
   dialog.view = "ModalWarning";
   const std::string answer = co_await PushAndWaitForButton(scheduler, std::move(dialog));
   co_return answer == "confirm";

@@ -24,7 +24,7 @@ class MenuModalUI : public ModalUI {
   /// Returns whether the player has confirmed.
   Task<bool> ShowConfirm(std::string caption, std::string message);
   /// Like `ShowConfirm`, for actions that can't be undone. The Enter key activates "no" instead of "yes".
-  Task<bool> ShowConfirmWithWarning(std::string caption, std::string message);
+  Task<bool> ShowConfirmWithWarning(std::string caption, std::string warning);
   /// Returns the option that the player has selected. Returns nothing if the dialog was closed.
   /// `preselected`: the option that is selected initially. `closable`: whether the player can close the
   /// dialog without an answer.

@@ -83,7 +83,7 @@ void MenuUI::CreateParts(Ui::Element& balances, Ui::Button& video, const Clock& 
   videoButton.emplace(video, clock, layoutErrors);
 }
 
-// Connects the player's balances, the shop and the back key to the functions that handle them.
+// Sets the handlers for taps on the player's balances, for the tabs of the shop and for the back key.
 void MenuUI::BindEventHandlers(Ui::Canvas& canvas) {
   header->onRubiesTapped = [this] {
     if (onShopRequested) onShopRequested(ShopUI::Tab::Rubies);

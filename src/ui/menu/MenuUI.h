@@ -49,8 +49,8 @@ class MenuUI {
   /// count as an open menu.
   void ShowSeasonSelection(bool closable);
   void CloseMenu(bool byPlayer);
-  /// Whether a menu is open. Remains true after `CloseMenu` if the closed screen had a "back" button, because
-  /// the back key still opens the main menu.
+  /// Whether a menu is open, or the back key would open the main menu. The latter is the case after
+  /// `CloseMenu` has closed a screen with a "back" button.
   bool IsMenuOpen() const;
 
   void SetVisible(bool visible) { root->SetActive(visible); }

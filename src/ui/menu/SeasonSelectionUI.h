@@ -26,8 +26,8 @@ class SeasonSelectionUI {
   SeasonSelectionUI(Ui::Element& screen, std::string& layoutErrors);
 
   void SetSeasons(const std::vector<Season>& seasons);
-  /// Sets the season to highlight, or none without an ID. It stays the same when the list is replaced or a
-  /// season is tapped.
+  /// Highlights a season, or none if `seasonId` has no value. The highlight doesn't change when the list is
+  /// replaced or the player taps a season.
   void SelectSeason(std::optional<std::string> seasonId);
   void ScrollToTop() { scroll->ScrollTo(0); }
 

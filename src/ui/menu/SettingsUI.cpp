@@ -8,7 +8,7 @@
 namespace Plotvane {
 namespace {
 
-/// How long the message is visible that the user ID has been copied. It fades out during the last second.
+/// Duration of the message that confirms the copying of the user ID, including one second of fading out.
 constexpr float CopiedMessageSeconds = 1.5f;
 
 }  // namespace

@@ -24,7 +24,7 @@ class SettingsUI {
   void SetSlider(SliderID id, float value, std::function<void(float)> onChange);
   void SetTextAnimation(bool value, std::function<void(bool)> onChange);
 
-  /// The player can copy the ID by tapping it.
+  /// Shows the user ID. Tapping it copies it to the clipboard.
   void SetUserId(const std::string& id);
   /// Copies the ID to the clipboard and shows a message about it for a moment.
   void CopyUserId();

@@ -11,7 +11,7 @@ namespace Plotvane {
 namespace {
 
 constexpr float FadeSeconds = 0.5f;
-/// Each reel spins at a slightly different speed, in turns per second.
+/// Each reel spins at a random speed in this range, in turns per second.
 constexpr float MinReelSpeed = 0.9f, MaxReelSpeed = 1.1f;
 
 /// A touch area that reacts to the press instead of the release, so that the reels stop without a delay.
@@ -131,7 +131,7 @@ ErrorMessage Jackpot::CreateReels() {
   return "";
 }
 
-// Stores the names of the symbols in the layout, and returns their images in the same order.
+// Reads the symbols from the layout: stores their names, and returns their images in the same order.
 std::vector<TexturePtr> Jackpot::ReadSymbols(const Ui::Element& symbolList) {
   std::vector<TexturePtr> textures;
   for (const auto& child : symbolList.Children()) {
@@ -294,7 +294,7 @@ void Jackpot::StopReel(int index) {
 // Returns the index of the symbol at which a reel stops. If the player has won, all reels show the same
 // symbol. Otherwise, neighboring reels show different ones.
 int Jackpot::ChooseSymbol(int reelIndex) {
-  // Reopening the game during a round resets the reels. `TargetSymbol` then returns `NoSymbol`.
+  // This is also `NoSymbol` if the game was reopened during the round, because that resets the reels.
   const int previousSymbol = reelIndex > 0 ? GetReel(reelIndex - 1).TargetSymbol() : Reel::NoSymbol;
   const bool isWon = currentResult.points > 0;
   if (!isWon) return RandomSymbolExcept(previousSymbol);

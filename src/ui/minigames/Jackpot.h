@@ -79,8 +79,6 @@ class Jackpot : public IMinigameScreen {
   void UpdateMuteButtons();
   void Tick(float seconds);
 
-  // Functions for the phases of a round.
-
   void SetPhase(Phase next);
   void AdvancePhase();
   void StartRound();
@@ -123,7 +121,7 @@ class Jackpot : public IMinigameScreen {
   Ui::ImageView *background = nullptr, *prize = nullptr, *chestClosed = nullptr, *chestOpened = nullptr;
   Ui::Element *muteButton = nullptr, *unmuteButton = nullptr;
   Ui::ImageView *muteIcon = nullptr, *unmuteIcon = nullptr;
-  /// Original color of both icons, which are dimmed while the win animation is shown.
+  /// Original color of `muteIcon` and `unmuteIcon`, which are dimmed during the win animation.
   Color muteIconColor;
   std::array<Ui::ImageView*, GlowCount> glows{};
   /// Original colors of the glows, which fade in during the win animation.

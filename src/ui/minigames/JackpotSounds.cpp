@@ -13,7 +13,7 @@ constexpr const char* MuteSetting = "jackpot.mute";
 constexpr const char* EffectNames[] = {"click001", "click002", "click003", "charge001",
                                        "win001",   "win003",   "coins001", "chest001"};
 
-/// Returns no bytes if the file is missing. Decoding them fails in the same way as for a corrupt file.
+/// Returns an empty buffer if the file is missing. Decoding it then fails, as for a corrupt file.
 Bytes ReadSoundFile(const std::string& name) {
   return Files::Read(AssetPath("jackpot/" + name + ".ogg")).value_or(Bytes());
 }

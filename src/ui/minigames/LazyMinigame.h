@@ -30,7 +30,7 @@ class LazyMinigame : public IMinigameScreen {
     isAvailable = canStartRound;
     if (game) game->SetAvailable(canStartRound);
   }
-  // Before the first start, the balance can be ignored: `Minigames` sets it again after each start.
+  // While there is no game, the balance can be ignored: `Minigames` sets it again after each `StartGame`.
   void SetPoints(int balance) override {
     if (game) game->SetPoints(balance);
   }

@@ -11,7 +11,8 @@ namespace {
 
 // As fractions of the reel's width.
 constexpr float SymbolSpacingFraction = 0.8f, SymbolWidthFraction = 0.7f;
-/// Maximum distance of the middle symbol from the reel's center, as a fraction of the symbol spacing.
+/// A symbol is in the middle if its distance from the reel's center is below this fraction of the symbol
+/// spacing.
 constexpr float MaxMiddleSymbolDistance = 0.3f;
 /// How much the middle symbol grows while it pulses.
 constexpr float PulseGrowth = 0.1f;

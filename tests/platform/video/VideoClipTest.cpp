@@ -155,10 +155,10 @@ TEST_F(VideoClipTest, SynchronizesAudioWithVideo) {
     EXPECT_LT(Loudness(0.2), 0.001) << "loop " << loop;
     Run(0.2);
   }
-  mixer.SetMasterLevel(-100);
+  mixer.SetMasterVolume(-100);
   clip->SetVolume(0.5);
   Run(0.3);
-  EXPECT_NEAR(Loudness(0.2), 0.044, 0.005) << "the master level has no effect, the clip's own volume has";
+  EXPECT_NEAR(Loudness(0.2), 0.044, 0.005) << "the master volume has no effect, the clip's own volume has";
   clip->Pause();
   Run(0.3);
   EXPECT_LT(Loudness(0.2), 0.001);

@@ -217,7 +217,7 @@ TEST(SpineReader, LinksMeshToParentThatIsDefinedLater) {
   EXPECT_EQ(Skeleton(*model).pose.slots[0].attachment->shape->VertexCount(), 3U);
 }
 
-TEST(SpineReader, ReadsPathKeyframesWithAlternativeNamesAndDefaults) {
+TEST(SpineReader, AcceptsBothNamesForPathPosition) {
   for (const char* name : {"position", "value"}) {
     const auto model = ReadSpineSkeleton(
         R"({"bones": [{"name": "root"}, {"name": "car", "length": 10}], "slots": [{"name": "road", "bone": "root"}],

@@ -28,7 +28,7 @@ struct Storyrun {
   }
 };
 
-TEST(StoryrunTest, PrintsEventsOfStory) {
+TEST(StoryrunTest, PrintsStoryEvents) {
   Storyrun run(STORY);
   EXPECT_EQ(run.exitCode, 0);
   EXPECT_EQ(run.output, R"(state	station

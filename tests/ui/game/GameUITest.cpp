@@ -253,7 +253,7 @@ TEST_F(GameUITest, WrapsJapaneseOptionsAtFixedLength) {
   }
 }
 
-TEST_F(GameUITest, JapaneseModeWrapsOnlyJapaneseTexts) {
+TEST_F(GameUITest, JapaneseModeLeavesEnglishTextsUnchanged) {
   view->SetJapaneseMode(true);
   presenter->SetTextBoxVisible(true);
   const std::string line = "The last <b>tram</b> leaves at midnight. Hop on, will you?";
