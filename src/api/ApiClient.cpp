@@ -79,7 +79,7 @@ ApiClient::Reply<Response> ApiClient::SendRequest(Request request, RetryPolicy r
   return SendRequest<Response>(/*headers=*/{}, std::move(request), retryPolicy);
 }
 
-/// Sends a request, and includes the queued analytics records unless another request is already sending them.
+/// Sends a request, and attaches the pending analytics unless another request is already sending them.
 template <class Response, class Request>
 ApiClient::Reply<Response> ApiClient::SendRequestWithAnalytics(std::vector<HttpHeader> headers,
                                                                Request request) {
@@ -304,7 +304,8 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
                                                        .product_num = std::to_string(productCount)},
           .localProductsCommand = LocalProductsCommand{drama, episode}},
       RetryPolicy::OnlyIfUnsent);
-  // A complete response lists all products of the episode, including the one that was just bought.
+  // Despite its name, `purchasedLocalProducts` lists all products of the episode, bought or not. In a
+  // complete response, it can't be empty: it contains at least the product that was just bought.
   const auto hasProducts = [](const LocalPurchaseResponse& purchase) {
     return purchase.purchasedLocalProducts && !purchase.purchasedLocalProducts->empty();
   };

@@ -4,8 +4,7 @@
 
 namespace Plotvane {
 
-/// Result of a request. The values up to `Maintenance` come from the server. The last two are set by the
-/// client.
+/// Result of a request. The server can send the values up to `Maintenance`. Only the client sets the others.
 enum class ApiStatus : std::int32_t {
   Ok = 1,
   Error = 2,

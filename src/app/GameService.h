@@ -146,7 +146,8 @@ class GameService : public GameServiceRecords, private Payments::Account {
 
   // Functions for products (GameServiceProducts.cpp). If the response to a payment is lost, they fetch the
   // player's balances and products to find out whether the payment was processed. If that fails, too, the
-  // returned failure has `mayHaveBeenProcessed` set, and the next payment repeats the check first.
+  // returned failure has `mayHaveBeenProcessed` or `wasShownToPlayer` set, and the next payment repeats the
+  // check first.
 
   /// If the outcome of a payment is still unknown, finds out whether it was processed, and updates the
   /// balances and products.
@@ -236,7 +237,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
   Result<SaveData> CreateFirstSave(const std::string& episodeId) const;
   void ContinueSaveNumberingAfter(const Records::ProgressRecord& serverSave);
   bool IsUploaded(const SaveData& save, const Records::ProgressRecord& serverSave) const;
-  /// Uploads a save that must count as the newest one, even if it equals the last upload.
+  /// Uploads a save under a new number, even if its content equals the last one.
   Task<Result<>> UploadNewSave(SaveData save);
   Task<Result<>> UploadSave(SaveData save, int saveNumber);
   /// Converts a save to the server's format. `saveNumber`: see `SaveVersions`.

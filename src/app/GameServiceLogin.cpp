@@ -113,9 +113,8 @@ void GameService::ApplyLoginResponse(const Records::LoginResponse& response) {
 
   if (onLoggedIn) onLoggedIn(status.userId);
   saveVersions.Load(*language, status.userId);
-  // If the outcome of a payment in the previous session is unknown, the new balances show whether it was
-  // processed. They include the tickets of the log-in bonus, which must be subtracted: they could hide that
-  // tickets were spent.
+  // If the response to an earlier payment was lost, compare the balances to find out whether it was
+  // processed. Leave out the tickets of the log-in bonus, which would hide the decrease.
   payments.ResolvePendingPaymentAtLogin(bonus.tickets);
 }
 

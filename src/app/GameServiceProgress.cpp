@@ -284,7 +284,7 @@ Task<Result<GameService::NewSave>> GameService::JumpToChapter(std::string chapte
   const bool isOtherEpisode = serverEpisodeId != story.ServerEpisodeIdOf(currentSave.chapterId);
   const auto serverSave = FindServerSave(response->progressRecords, serverEpisodeId);
   if (isOtherEpisode && serverSave) saveVersions.SetLastReceivedSave(*serverSave);
-  // A jump undoes the changes of variables in the current chapter.
+  // A jump undoes the current chapter's changes to variables.
   const SaveData newSave = CreateSaveAtChapterStart(chapterId, currentSave, currentSave.variablesInit);
   co_return co_await StartChapter(newSave);
 }

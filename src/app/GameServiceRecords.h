@@ -76,7 +76,7 @@ struct GameServiceRecords {
   };
 
   struct LoginResult {
-    /// Null if there is no story in the selected language.
+    /// The story, which the server calls a drama. Null if there is none in the selected language.
     std::shared_ptr<const Drama::DramaData> drama;
     GameConstants constants;
     LoginBonus bonus;

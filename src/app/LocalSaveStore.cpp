@@ -51,8 +51,7 @@ void LocalSaveStore::Save() {
   record.data->variables.erase(SaveData::NickNameVariable);
   record.data->variablesInit.erase(SaveData::NickNameVariable);
 
-  // This may run on the thread that writes the file, so it only sets a flag. The next `Tick` then calls
-  // `onFailure`.
+  // May run on the thread that writes the file, so the next `Tick` calls `onFailure`.
   const auto reportFailure = [path = path, hasFailed = hasFailed] {
     Log::Error("Unable to write save data " + path);
     *hasFailed = true;
@@ -71,8 +70,8 @@ void LocalSaveStore::Tick(float seconds) {
   if (secondsUntilWrite <= 0) Save();
 }
 
-// Sets the command at which the story continues. `delayWrite`: whether the save can be written later,
-// together with the next positions.
+// Sets the command at which the story continues. `delayWrite`: whether the save is written after a delay, so
+// that several quick changes cause only one write.
 void LocalSaveStore::SetCommand(const std::optional<std::string>& commandId, bool delayWrite) {
   if (!record.data) return;
   // Copy the variables now. When the save is written, later commands may already have changed them, and these

@@ -113,7 +113,7 @@ class MenuController : public GameServiceRecords {
   /// then returns nothing.
   Task<std::optional<std::string>> ShowNameInput(bool closable);
   Task<> ShowLoginBonus(int tickets, int rubies);
-  /// Shows the bonus for a finished chapter, not only for a whole episode.
+  /// Shows the bonus for a finished chapter.
   Task<> ShowEpisodeBonus(int tickets, int rubies);
   /// Asks the player for a review, but not too often. Returns the number of stars, or 0 without a review.
   Task<int> ShowReview();

@@ -99,7 +99,7 @@ bool PlaySessionController::OnChoice(const std::string& commandId, const std::st
   return true;
 }
 
-// Hides the menu while the story is paused: the player then looks at the scene without the text box.
+// Hides the menu while the player looks at the scene without the text box.
 void PlaySessionController::OnPause(bool paused) {
   environment.menu.SetVisible(!paused);
 }

@@ -22,7 +22,7 @@ void SaveVersions::Load(const std::string& language, const std::string& userId) 
   record = {};
   if (const auto bytes = files.Read(path))
     record = BinarySerializer(types).Deserialize<Data::SaveNotes>(*bytes).value_or(Data::SaveNotes());
-  // Saves are numbered separately for each account: don't continue the numbers of another one.
+  // Save versions are counted per account, so start again if the file belongs to another one.
   if (record.userId != userId) record = {.userId = userId};
 }
 

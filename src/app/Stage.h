@@ -78,7 +78,7 @@ class Stage {
   void UpdateClickables();
   void AdvanceMemoryTrimTimer(float secondsSinceLastFrame);
   /// Advances the mixer by one frame, unless an audio device drives it.
-  void MixIfNoAudioDevice(float seconds);
+  void AdvanceAudioWithoutDevice(float seconds);
   void KeepScreenOnIfNeeded();
 
   const bool recordAudio;

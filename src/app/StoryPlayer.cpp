@@ -24,7 +24,8 @@ StoryPlayer::StoryPlayer(const Services& services, Scheduler& scheduler)
       experimental(std::make_shared<Experimental>()),
       services(services),
       scheduler(scheduler) {
-  // If this id has changed, the next state reloads all images and sounds.
+  // The id changes when the files come from another source. The next state then reloads all images and
+  // sounds.
   engine.getFileSourceId = [&files = services.files] { return files.GetSourceId(); };
   engine.RegisterModule(std::make_shared<General>(engine));
   engine.RegisterModule(experimental);
@@ -86,7 +87,8 @@ Task<bool> StoryPlayer::LoadSceneLayout(Drama::DramaData::Chapter chapter) {
   };
   std::optional<Drama::Scene2DData> layout = co_await ReadRecord(sceneFile->second, decode);
   if (!layout) co_return false;
-  // Keep the previous scene visible until the chapter starts.
+  // `replaceScene` returns an object that keeps the previous scene visible. Hold on to it until the chapter
+  // starts.
   if (replaceScene) previousScene = replaceScene(std::move(*layout));
   co_return true;
 }

@@ -142,7 +142,7 @@ bool ReadList(const Json& json, List& list) {
   return true;
 }
 
-// Reads one value of any supported type. Returns false if the JSON value has another type or is out of range.
+// Selects the function that reads values of the type `T`.
 template <class T>
 bool Read(const Json& json, T& value) {
   if constexpr (std::same_as<T, bool>) {

@@ -17,7 +17,7 @@ class Random {
   /// Returns a number from `a` to `b`, both included. Either bound may be the larger one.
   float Between(float a, float b);
   /// Returns an integer from `min` to `exclusiveMax - 1`. If both bounds are equal, returns that number. The
-  /// bounds may be in either order.
+  /// bounds may be in either order: the larger one is excluded.
   int NextInt(int min, int exclusiveMax);
 
  private:

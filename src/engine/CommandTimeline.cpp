@@ -56,7 +56,8 @@ void CommandTimeline::AddEvent(const std::string& id, const std::string& conditi
 }
 
 // Adds an interpolation: while it is running, each frame calls `callback` with the progress, which goes from
-// 0 to 1. `order` must be above 0 if the callback uses the positions of objects that may be moving, too.
+// 0 to 1. Use an `order` above 0 if the callback depends on the positions of other objects: it is then called
+// a second time after all objects have moved.
 void CommandTimeline::AddLerp(const std::string& id, float startSeconds, float durationSeconds,
                               LerpCallback callback, int order) {
   const int durationMs = ToMs(durationSeconds);

@@ -25,8 +25,9 @@ namespace Plotvane {
 ///     |  "Tea or coffee?"  |  Mira makes tea    |  Mira makes coffee |
 ///
 /// The clock stops at 2 s until the player has chosen. The option "coffee" jumps to the start of segment 2,
-/// and the clock continues at 3 s. The jump fast-forwards through segment 1: it plays all entries at once.
-/// Callbacks can find out that the player skips this segment. Its texts, for example, don't appear.
+/// and the clock continues at 3 s. The jump fast-forwards through segment 1: it plays all entries at once,
+/// because the rest of the story may need the objects that they add to the scene. Callbacks can find out that
+/// the player skips this segment. Its texts, for example, don't appear, and its assignments don't run.
 ///
 /// Callbacks may request jumps and clear the timeline. Both take effect at the end of the call that plays the
 /// entries, such as `Tick`. Callbacks must not add entries.
@@ -58,8 +59,9 @@ class CommandTimeline {
   void AddEvent(float startSeconds, EventCallback callback) {
     AddEvent(/*id=*/"", startSeconds, std::move(callback));
   }
-  /// Adds an interpolation. `order` must be above 0 if it depends on the positions of other objects. When all
-  /// objects have moved, interpolations with an `order` above 0 are applied again, in ascending order.
+  /// Adds an interpolation. Use an `order` above 0 if it depends on the positions of other objects: it is
+  /// then applied a second time after all objects have moved. If there are several, they follow in ascending
+  /// `order`.
   void AddLerp(const std::string& id, float startSeconds, float durationSeconds, LerpCallback callback,
                int order = 0);
   void AddLerp(const std::string& id, float startSeconds, float durationSeconds, Easing easing,

@@ -97,8 +97,9 @@ void CommandTimeline::JumpForward(const EntryPosition& target, PlayMode currentS
   FastForwardTo(target, /*firstSegment=*/currentSegment + 1, playAfterJump);
 }
 
-// Moves the clock to the target. Before that, plays everything from the start of `firstSegment` to the
-// target, so that the scene looks as if the player had read up to there.
+// Moves the clock to the target. Before that, plays all entries from the start of `firstSegment` to the
+// target, so that the scene looks as if the player had read up to there. In segments that the player hasn't
+// read, some entries have no effect, such as texts and assignments.
 void CommandTimeline::FastForwardTo(const EntryPosition& target, std::size_t firstSegment,
                                     bool playAfterJump) {
   std::span<const TimelineEntry> targetEntries = segments[target.segment].Entries();

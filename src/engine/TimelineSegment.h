@@ -16,8 +16,7 @@ struct TimelineEntry {
   int endMs;
   /// Increase of an interpolation's progress per millisecond.
   float progressPerMs = 0;
-  /// Interpolations with an `order` above 0 are applied again when all objects have moved, in ascending
-  /// order. See `CommandTimeline::AddLerp`.
+  /// See `CommandTimeline::AddLerp`.
   int order = 0;
   /// Receives the seconds since an event was due, or the progress of an interpolation from 0 to 1.
   std::function<void(float)> callback;

@@ -33,8 +33,8 @@ bool IsCompressed(PixelFormat format) {
          format != PixelFormat::RGBA4444;
 }
 
-/// Reads the next mip level, which is the image at one of several sizes. Appends its pixels to `pixels` and
-/// removes it from the start of `file`. Returns false if it is corrupt.
+/// Reads the next mip level. Appends its pixels to `pixels` and removes it from the start of `file`. Returns
+/// false if it is corrupt.
 bool ReadMipLevel(ByteView& file, PixelFormat format, int width, int height, Bytes& pixels) {
   const std::size_t levelBytes = MipLevelBytes(format, width, height);
   // Uncompressed rows are padded to multiples of 4 bytes. Compressed levels are copied as a whole.

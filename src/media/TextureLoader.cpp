@@ -203,7 +203,7 @@ void TextureLoader::Load(const KeyParts& keyParts, std::function<void()> onLoade
   const std::string& path = keyParts.front();
   const bool loadsOnlyVisibleArea = keyParts == StreamedTextureKey(path);
   if (value) {
-    // The image is already loaded, but perhaps only a part of it.
+    // The image is already loaded, but perhaps only a part of it or at a lower resolution.
     media.textureStreamer.LoadMissingPixels(value, WrapWithAliveCheck(std::move(onLoaded)));
   } else if (loadsOnlyVisibleArea) {
     LoadVisibleArea(path, std::move(onLoaded));
@@ -220,8 +220,8 @@ void TextureLoader::LoadWholeImage(const std::string& path, std::function<void()
   LoadTexture(media, path, WrapWithAliveCheck(finish), media.provider, /*options=*/{});
 }
 
-/// Loads only the area of the image that is expected to be visible. The texture streamer loads the rest if it
-/// is needed later.
+/// Loads only the area of the image that is expected to be visible, at the resolution that it needs on
+/// screen. The texture streamer loads the rest if it is needed later.
 void TextureLoader::LoadVisibleArea(const std::string& path, std::function<void()> onLoaded) {
   const auto finish = [this, path, onLoaded = std::move(onLoaded)](TexturePtr texture) {
     media.textureStreamer.SetTexture(path, texture);

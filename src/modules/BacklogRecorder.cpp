@@ -57,8 +57,8 @@ bool BacklogRecorder::Apply(CommandTimeline& timeline, const CommandPtr& command
   if (auto text = std::dynamic_pointer_cast<Commands::UI::Text>(command)) {
     timeline.AddEvent(text->startTime, [this, &timeline, text](float) { RecordText(timeline, text); });
   }
-  // The event above has no id. Return false, so that another module or the engine adds an entry with the
-  // command's id, which jumps need.
+  // The event above has no id, but jumps need an entry with the command's id. Return false, so that the
+  // engine adds one if no other module does.
   return false;
 }
 

@@ -163,7 +163,7 @@ void Content::SelectOption(Option option) {
   // If the next part of the story must be loaded first, the options stay on the screen until then.
   const bool isTargetLoaded = engine.Timeline().HasEvent(target);
   if (isTargetLoaded) RemoveOptions();
-  JumpAsSoonAsPossible(target);
+  RequestJump(target);
   ResumeAutoMode();
 }
 
@@ -194,7 +194,7 @@ void Content::ShowPopup(const UI::Popup& popup, const std::string& targetOnClose
   ++openPopups;
   uiHost->ShowMessage(popup.title, popup.text, [this, targetOnClose] {
     --openPopups;
-    JumpAsSoonAsPossible(targetOnClose);
+    RequestJump(targetOnClose);
     if (!hasOptions) ResumeAutoMode();
   });
 }
@@ -212,10 +212,10 @@ void Content::ContinueAfterYesNoAnswer(const Engine::Target& target) {
   --openPopups;
   if (!target || target->empty()) return;
   listener->OnYesNoAnswer(*target);
-  JumpAsSoonAsPossible(*target);
+  RequestJump(*target);
 }
 
-void Content::JumpAsSoonAsPossible(const std::string& target) {
+void Content::RequestJump(const std::string& target) {
   if (engine.IsPlaying()) {
     engine.Jump(target);
   } else {

@@ -87,7 +87,7 @@ class Content : public Engine::Module,
   void ContinueAfterYesNoAnswer(const Engine::Target& target);
   void CloseOptionsAndDialogs();
   /// Jumps to a command or state immediately or, if the engine isn't playing, as soon as it is.
-  void JumpAsSoonAsPossible(const std::string& target);
+  void RequestJump(const std::string& target);
   void JumpToPendingTarget();
 
   // Functions for player input and for the update in each frame

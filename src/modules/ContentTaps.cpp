@@ -38,7 +38,7 @@ bool Content::AdvanceStory() {
   if (engine.IsPreparing()) return false;
   if (isPausedByPlayer) {
     SetPaused(false);
-    // The same tap may also activate an object in the scene, unless options or a pop-up are open.
+    // Consume the tap only if a decision is pending. Otherwise, it may also activate an object in the scene.
     return IsDecisionPending();
   }
   if (!engine.IsPlaying() || IsDecisionPending()) return false;

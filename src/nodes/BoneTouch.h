@@ -15,7 +15,7 @@ namespace Plotvane::Scene2DNodes {
 /// spring.
 class BoneTouch {
  public:
-  /// Settings of a bone that can be dragged. Lengths are in units of the armature.
+  /// Settings of a bone that can be dragged. Lengths are in the coordinates of the armature.
   struct Interaction {
     /// A rectangle relative to the bone's position.
     struct Area {
@@ -70,7 +70,7 @@ class BoneTouch {
     /// Whether the pointer went down in this frame.
     bool isNew = false;
     /// In the coordinates of the armature. No value if the armature has no width at the moment, for example
-    /// in the middle of a flip.
+    /// after a `Flip` transition has hidden it.
     std::optional<Vec2> position;
   };
 

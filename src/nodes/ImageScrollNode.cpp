@@ -56,8 +56,8 @@ void ImageScrollNode::RequestResources(const Description& description, IResource
   RequestTexture({description.path}, requests, services);
 }
 
-// Prepares an image with a scrolling texture, such as a sky or a road. Only images with a perspective or many
-// repetitions need a special shader.
+// Prepares an image with a scrolling texture, such as a sky or a road. A perspective needs a special shader.
+// Many repetitions of the texture use it, too, because drawing each of them separately would be slow.
 ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)
     : ImageNode(graphics, description, std::move(texture)),
       speed{description.speedx, description.speedy},

@@ -36,7 +36,9 @@ class ImageScrollNode : public ImageNode {
   static std::unique_ptr<Node> CreateNode(const Description&, const NodeContext&);
   static void RequestResources(const Description&, IResourceRequests&, const SceneServices&);
 
-  Vec2 speed, scale;
+  Vec2 speed;
+  /// Number of repetitions of the texture along each axis.
+  Vec2 scale;
   /// Whether the "Scrolling" shader scrolls the texture. Otherwise, the node scrolls it by moving
   /// `textureArea`.
   const bool usesScrollingShader;

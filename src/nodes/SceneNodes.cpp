@@ -24,8 +24,8 @@ namespace {
 
 using namespace Scene2DNodes;
 
-/// Registers everything that a scene can contain, such as images, texts and characters. Each type of node
-/// registers how story files store it and how a scene creates it.
+/// Registers all node types, such as images, texts and characters: the format of each type's description in
+/// story files, and the function that creates the node.
 void RegisterNodes(NodeRegistry registry) {
   TransformNode::Register(registry);
   VariantsNode::Register(registry);

@@ -237,8 +237,7 @@ struct BundleData {
   struct EffectSettings {
     enum class Kind : std::int32_t { Emitter = 2 };
 
-    /// `Emitter` if the step starts the emitter `componentId`. With any other value, the step only delays the
-    /// following ones.
+    /// `Emitter` if the step starts the emitter `componentId`. With any other value, it starts nothing.
     Kind componentType{};
     /// The id of the emitter as a decimal number.
     std::string componentId;

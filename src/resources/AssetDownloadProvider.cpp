@@ -369,8 +369,8 @@ std::optional<std::string> AssetDownloadProvider::TryGetPathImplementation(const
   const ManifestEntry* entry = FindEntry(resourcePath);
   if (!entry) return std::nullopt;
   if (const auto file = CacheFilePath(*entry); Exists(file)) return file->native();
-  // Check the URL: callers treat anything but a web address as a local path, so a malicious file list could
-  // make them open a local file.
+  // Check the URL: callers treat anything but an http or https URL as a local path, so a malicious file list
+  // could make them open a local file.
   const bool isSafeUrl =
       entry->url.starts_with("https://") || (IsWebAddress(entry->url) && IsLocalUrl(entry->url));
   const bool isDownloadable = isSafeUrl && entry->key.empty();

@@ -95,15 +95,15 @@ void LiveUpdate::LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> changed
   CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(stateCommands, stateResources); });
 
   objectsToRebuild = std::make_shared<const std::vector<ObjectToRebuild>>(std::move(changedObjects));
-  // The story is paused as long as `onLoaded` exists, because it owns a pause lock.
-  auto onLoaded = [this, weakObjects = std::weak_ptr(objectsToRebuild),
-                   pauseLock = scene->services.engine.PauseClock()] {
-    // If a new state has started in the meantime, `OnStateStart` has reset `objectsToRebuild`.
+  // Expires if a new state starts in the meantime, because `OnStateStart` then resets `objectsToRebuild`.
+  const std::weak_ptr weakObjects = objectsToRebuild;
+  // Owned by the callback below, so the story stays paused until the callback has run or is discarded.
+  Engine::PauseLock pauseLock = scene->services.engine.PauseClock();
+  stateResources->Load([this, weakObjects, pauseLock = std::move(pauseLock)] {
     const auto objects = weakObjects.lock();
     const bool isCanceled = objects == nullptr;
     if (!isCanceled) HandleFilesLoaded(*objects);
-  };
-  stateResources->Load(std::move(onLoaded));
+  });
 }
 
 void LiveUpdate::HandleFilesLoaded(const std::vector<ObjectToRebuild>& changedObjects) {

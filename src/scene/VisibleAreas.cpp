@@ -246,7 +246,8 @@ Rect ToImageCoordinates(const Rect& objectArea, const Affine& containerToObject,
 VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& commands) {
   Movements movements;
   for (const CommandPtr& command : commands) AddMovement(movements, command.get());
-  // The camera can follow objects that move, so the movements of all objects must be known first.
+  // Add the camera's placements at the objects that it moves to. These objects may move, too, so their
+  // movements must be known first.
   AddCameraPlacementsAtTargets(movements, scene, commands);
 
   VisibleAreas result;

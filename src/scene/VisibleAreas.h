@@ -33,7 +33,8 @@ class VisibleAreas {
   /// For each layer, the area that may be visible, in layer coordinates. Also valid for objects that no
   /// command moves: their coordinates are the same.
   AreaByLayer layerAreas;
-  /// The visible areas of the layers in the coordinates of each moving object, by object id.
+  /// For each object that a command moves, the areas that may be visible, in object coordinates. The key is
+  /// the object's id.
   std::map<std::string, AreaByLayer> objectAreas;
 };
 

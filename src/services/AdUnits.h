@@ -103,7 +103,8 @@ class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
   Scheduler& scheduler;
   const std::shared_ptr<InterstitialNetwork> network;
   const std::string unitId;
-  /// The ad to show next. An ad that is being shown stays here until the player has watched or closed it.
+  /// The ad that is being loaded, ready to be shown, or being shown. Replaced when the player has watched or
+  /// closed it.
   AdPtr nextAd;
   /// The latest ad that was shown. It must stay alive after its result is known, because it may still be on
   /// the screen.

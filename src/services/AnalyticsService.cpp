@@ -127,7 +127,7 @@ void AnalyticsService::SendReview(int stars) {
 void AnalyticsService::Add(std::shared_ptr<Data::AnalyticsData> record) {
   if (!sendingEnabled || !CanBeSent(record)) return;
   queue.push_back(std::move(record));
-  ScheduleQueueWrite();
+  ScheduleWritingQueueToDisk();
 }
 
 /// Returns as many records as fit into one request, as JSON. They stay in the queue until the server has
@@ -147,7 +147,7 @@ std::string AnalyticsService::TakePendingAnalytics() {
 void AnalyticsService::Remove(const std::vector<std::string>& recordIds) {
   const std::set<std::string> acknowledged(recordIds.begin(), recordIds.end());
   const auto isAcknowledged = [&](const auto& record) { return acknowledged.contains(record->id); };
-  if (std::erase_if(queue, isAcknowledged) > 0) ScheduleQueueWrite();
+  if (std::erase_if(queue, isAcknowledged) > 0) ScheduleWritingQueueToDisk();
 }
 
 // --- The queue's file
@@ -163,7 +163,7 @@ AnalyticsService::Queue AnalyticsService::ReadQueue() const {
 }
 
 /// Writes the queue a second after its last change.
-void AnalyticsService::ScheduleQueueWrite() {
+void AnalyticsService::ScheduleWritingQueueToDisk() {
   isStored = false;
   pendingWrite.Stop();
   pendingWrite = scheduler.Start(WriteQueueAfterDelay());

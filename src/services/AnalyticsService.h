@@ -68,7 +68,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
 
   void Add(std::shared_ptr<Data::AnalyticsData> record);
   Queue ReadQueue() const;
-  void ScheduleQueueWrite();
+  void ScheduleWritingQueueToDisk();
   Task<> WriteQueueAfterDelay();
 
   void SendEvent(const std::string& name, const std::map<std::string, std::string>& parameters);

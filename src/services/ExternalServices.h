@@ -124,8 +124,7 @@ struct ExternalServices {
   std::shared_ptr<SocialLogin> socialLogin = std::make_shared<SocialLogin>();
   std::shared_ptr<Notifications> notifications = std::make_shared<Notifications>();
   std::shared_ptr<Links> links = std::make_shared<Links>();
-  /// Returns the install referrer, which tells who referred the player to the app store. Returns nothing
-  /// while it is unknown.
+  /// Returns who referred the player to the app store, or nothing while that is unknown.
   std::function<std::optional<std::string>()> installReferrer = [] { return std::nullopt; };
 
   // The following services are null if the device doesn't support them.

@@ -40,8 +40,8 @@ Vec2 TransformDirection(const Affine& transform, Vec2 vector);
 /// Converts the rotation, scale and shear of a pose to a transform. Ignores the position.
 Affine ComputeAxes(const BonePose& pose);
 
-/// Returns the part of the parent's transform that the bone inherits: the translation, and the components
-/// that `Bone::inheritMode` selects.
+/// Returns the components of the parent's transform that `Bone::inheritMode` selects, always with the
+/// parent's translation.
 Affine InheritedTransform(const Bone& bone, const Affine& parent);
 
 /// Computes the transform of a bone from its pose and the transform of its parent. Both transforms map from

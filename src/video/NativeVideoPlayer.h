@@ -23,10 +23,11 @@ class NativeVideoPlayer {
   NativeVideoPlayer(const NativeVideoPlayer&) = delete;
   NativeVideoPlayer& operator=(const NativeVideoPlayer&) = delete;
 
-  /// Starts to load a local file or a URL, and releases the previous video. Returns false if that fails.
+  /// Releases the previous video and starts to load a local file or a URL. Returns false if that fails.
   ///
-  /// `onLoaded` is called once: when the first frame is available, when loading fails or when the video is
-  /// released. Without a first frame, `Texture` returns null. If the path is empty, `onLoaded` isn't called.
+  /// `onLoaded` is called once, even if `Load` returns false: when the first frame is available, when loading
+  /// fails or when the video is released. In the last two cases, `Texture` returns null. If the path is
+  /// empty, `onLoaded` isn't called.
   bool Load(const std::string& path, bool loop, std::function<void()> onLoaded);
   /// Like `Load`, for a video in memory.
   bool LoadData(ByteView bytes, bool loop, std::function<void()> onLoaded);

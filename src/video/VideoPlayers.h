@@ -51,8 +51,8 @@ class VideoPlayers {
   friend class NativeVideoPlayer;
 
   using Backend = std::unique_ptr<NativeVideoPlayer::IBackend>;
-  /// A backend that is no longer in use. It is released some frames later, because the frame that is being
-  /// drawn may still use its texture.
+  /// A backend that no longer belongs to a player. It is released some frames later, because the frame that
+  /// is being drawn may still use its texture.
   struct PendingRelease {
     Backend backend;
     int framesLeft = 3;

@@ -215,7 +215,7 @@ TEST_F(GameServiceTest, KeepsVariablesWhenChangingOrRestartingChapter) {
   EXPECT_EQ(device.AwaitSuccess(device.service.GetUserStatus()).ticket, tickets - 2);
 }
 
-TEST_F(GameServiceTest, FailedRestartResetsProgressOnlyInFirstChapter) {
+TEST_F(GameServiceTest, ResetsProgressOnlyIfRestartOfFirstChapterFails) {
   Device device(server, data);
   device.LogIn();
   const auto savedCommand = [&] {

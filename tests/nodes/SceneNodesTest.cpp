@@ -334,7 +334,7 @@ TEST_F(SceneNodesTest, ScrollingImageSupportsPerspective) {
                 {155, 98, Blue}});
 }
 
-TEST_F(SceneNodesTest, PerspectiveDoesNotChangeColorOfScrollingImage) {
+TEST_F(SceneNodesTest, ScrollingImageHasSameColorWithAndWithoutPerspective) {
   const auto sky = [&](const std::string& id, float x, float perspective) {
     return Describe<ImageScrollNode::Description>(id, [&](auto& image) {
       image.layer = "near", image.x = x, image.w = 100, image.h = 100, image.perspy = perspective;

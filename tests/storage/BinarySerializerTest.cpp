@@ -250,7 +250,7 @@ TEST_F(BinarySerializerTest, SupportsUpTo127RecordTypes) {
   EXPECT_THAT(messages, ElementsAre("unimplemented extended types 128 > 127\n"));
 }
 
-TEST_F(BinarySerializerTest, SkipsUnknownTypesAndMembersOfOtherVersions) {
+TEST_F(BinarySerializerTest, SkipsUnknownTypesAndMembersFromOtherVersions) {
   FileBuilder builder;
   builder.RawUint32(3)
       .RecordType("Plotvane.Player.Drama.DramaData",

@@ -137,15 +137,15 @@ HarfBuzzGlyphs ShapeWithHarfBuzz(hb_font_t* shaper, std::string_view text, std::
 }
 
 /// Returns a shape that covers the glyph and fades out around it.
-GlyphBitmap MakeGlow(const GlyphBitmap& glyph, float fontSizeInPixels) {
+GlyphBitmap MakeHalo(const GlyphBitmap& glyph, float fontSizeInPixels) {
   constexpr float RelativeRadius = 0.15f;
   // Compensates for the blur, which makes thin strokes faint.
   constexpr int Strength = 6;
   const int radius = std::max(1, static_cast<int>(std::lround(fontSizeInPixels * RelativeRadius)));
-  GlyphBitmap glow = Blur(Blur(glyph, radius), radius);
-  for (std::uint8_t& pixel : glow.coverage)
+  GlyphBitmap halo = Blur(Blur(glyph, radius), radius);
+  for (std::uint8_t& pixel : halo.coverage)
     pixel = static_cast<std::uint8_t>(std::min(255, Strength * pixel));
-  return glow;
+  return halo;
 }
 
 }  // namespace
@@ -279,7 +279,7 @@ GlyphBitmap Font::Rasterize(std::uint32_t glyphId, const GlyphStyle& style) cons
   if (FT_Render_Glyph(face->glyph, FT_RENDER_MODE_NORMAL) != FT_Err_Ok) return {};
   GlyphBitmap bitmap = CopyBitmap(*face->glyph);
   const bool isEmpty = bitmap.width == 0;  // such as a space
-  if (style.glow && !isEmpty) return MakeGlow(bitmap, style.fontSizeInPixels);
+  if (style.halo && !isEmpty) return MakeHalo(bitmap, style.fontSizeInPixels);
   return bitmap;
 }
 

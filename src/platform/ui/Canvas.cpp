@@ -204,7 +204,7 @@ bool Canvas::DispatchKeyboard(const Input& input) {
   const bool hasUnhandledEnter = DispatchKeys(input);
   const bool isContinueKeyPressed = !isTyping && (input.spacePressed || hasUnhandledEnter);
   if (!isContinueKeyPressed) return false;
-  if (keyboardNavigation.IsStoryCovered()) {
+  if (keyboardNavigation.IsStoryCoveredByOverlay()) {
     // The key is meant for the overlay, such as a dialog, that covers the story.
     keyboardNavigation.ActivateSingleControlOfOverlay();
     return false;

@@ -59,9 +59,9 @@ class ElementPainter {
   void DrawTexture(const TexturePtr& texture, const Rect& area, const Rect& uv, float cornerRadius,
                    const Color& color);
   /// `origin`: the upper left corner of the first line. Colors in the markup replace `color`, but keep its
-  /// alpha. `glow`: the color of a soft glow around the letters.
+  /// alpha. `halo`: the color of a soft glow around the letters.
   void DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,
-                bool bold = false, const Color& glow = {0, 0, 0, 0});
+                bool bold = false, const Color& halo = {0, 0, 0, 0});
 
   void PushClip(const Rect& area);
   void PopClip();
@@ -73,7 +73,7 @@ class ElementPainter {
   /// current texture that fills the box.
   std::span<Vertex> AddTransformedBox(const Rect& area, const BoxShape& shape, const Rect& uv,
                                       const Color& color);
-  const Material& FindFastestMaterial(const Rect& area, const BoxShape& shape) const;
+  const Material& MaterialForBox(const Rect& area, const BoxShape& shape) const;
 
   /// The arguments of `DrawText`, and the material for the text.
   struct TextToDraw {
@@ -82,12 +82,12 @@ class ElementPainter {
     Vec2 origin;
     Color color;
     bool bold;
-    Color glow;
+    Color halo;
     const Material& material;
   };
-  void DrawGlow(const TextToDraw& text);
-  void DrawGlyphs(const TextToDraw& text, bool asGlow);
-  void DrawGlyph(const TextToDraw& text, const TextLayout::Glyph& glyph, const MarkupSpan& span, bool asGlow);
+  void DrawHalos(const TextToDraw& text);
+  void DrawGlyphs(const TextToDraw& text, bool asHalos);
+  void DrawGlyph(const TextToDraw& text, const TextLayout::Glyph& glyph, const MarkupSpan& span, bool asHalo);
 
   // `origin`: the position of the glyph on the baseline, in pixels.
 

@@ -243,11 +243,12 @@ KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
   for (Element* element : reachable.elements | std::views::reverse) {
     if (element->IsControl() && element != overlay) scope.controls.push_back(element);
   }
-  // Enter has the effect of a tap, so the default control must accept taps.
+  // Enter taps the default control, so it must accept taps.
   scope.defaultControl = FindFirst(reachable.elements, [](const Element* element) {
     return element->isDefaultControl && element->AcceptsPointer();
   });
-  // The arrow keys scroll only views without controls. Others scroll when one of their controls is selected.
+  // If a view has no controls, the arrow keys scroll it. Otherwise, they select a control, and the view
+  // scrolls to it.
   scope.scrollViewWithoutControls = FindScrollViewWithoutControls(reachable.elements, scope.controls);
   return scope;
 }
@@ -339,7 +340,7 @@ bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
 
   isActive = true;
   Element* const current = FindCurrentControl(scope);
-  // If nothing is selected, treat the initial control as selected: it is highlighted from the start.
+  // If nothing is selected yet, navigate from the initial control: it is already highlighted.
   Element* const start = current ? current : FindInitialControl(scope);
   Element* const neighbor = start ? FindNeighbor(scope.controls, *start, direction) : nullptr;
   if (neighbor) {
@@ -405,7 +406,7 @@ void KeyboardNavigation::SelectReplacementFor(const Element& hiddenControl) {
   if (replacement) Select(replacement);
 }
 
-bool KeyboardNavigation::IsStoryCovered() const {
+bool KeyboardNavigation::IsStoryCoveredByOverlay() const {
   return FindCurrentScope().overlay != nullptr;
 }
 

@@ -30,7 +30,7 @@ class KeyboardNavigation {
   void UpdateSelection();
 
   /// Whether an overlay, such as a dialog, covers the story.
-  bool IsStoryCovered() const;
+  bool IsStoryCoveredByOverlay() const;
   /// Activates the only control of the topmost overlay, such as the "OK" button of a message. Does nothing if
   /// there are several controls or if the arrow keys can scroll the overlay. If the overlay itself is the
   /// default control, activates the overlay instead.

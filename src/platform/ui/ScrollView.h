@@ -14,8 +14,8 @@ class ScrollView : public Element {
   /// Pass infinity to scroll to the end, including content that is added before the next layout.
   void ScrollTo(float newOffset);
 
-  /// Called when the player taps the view, but only if the content is scrollable. Otherwise, the tap goes to
-  /// the elements behind the view.
+  /// Called when the player taps the view while its content is scrollable. If `onTap` is set and the content
+  /// fits, the elements behind the view receive the taps instead.
   std::function<void()> onTap;
 
   Element* Content() const { return Children().empty() ? nullptr : Children().front().get(); }

@@ -16,8 +16,8 @@ class FrameListener {
   /// Called when the application is paused, e.g. because its window was minimized, and when it resumes. There
   /// are no frames in between.
   virtual void OnPause(bool /*paused*/) {}
-  /// Called between two frames. The next frame starts when this function returns, which should be at `until`.
-  /// By default, sleeps until that time.
+  /// Called between two frames. The next frame is due at `until`, but starts when this function returns. By
+  /// default, sleeps until it is due.
   virtual void OnIdle(std::chrono::steady_clock::time_point until);
 };
 
@@ -28,8 +28,7 @@ struct FrameLoopOptions {
   std::optional<float> fixedTimeStep;
 };
 
-/// The main loop: in each frame, polls the input, calls the listener and presents the image that it has
-/// drawn. Ends when the window is closed or `Stop` is called.
+/// Polls the input, calls the listener and presents the image, until the window closes or `Stop` is called.
 class FrameLoop {
  public:
   explicit FrameLoop(Window& window, FrameLoopOptions options = {}) : window(window), options(options) {}

@@ -346,8 +346,7 @@ void Window::Present() {
 
 void Window::Hide() {
   SDL_HideWindow(state->window);
-  // Tell the display server now to hide the window. If the program is about to exit, nothing else would send
-  // the request.
+  // Send the request to the display server now: if the program exits next, nothing else would send it.
   SDL_PumpEvents();
 }
 

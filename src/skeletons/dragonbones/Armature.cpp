@@ -207,7 +207,7 @@ void Armature::AddSlotToSkin(AppliedSkin& skin, int targetSlot, std::size_t sour
   const int bone = model->skeleton->slots[targetSlot].bone;
   SlotAttachments attachments = skin.Retarget(sourceAttachments, retargeter, bone);
   AddNestedArmatures(&skin, skin.source, sourceArmature.displays[sourceSlot], attachments);
-  // Animations of this armature can select any of its own displays, even if the skin has fewer.
+  // Pad the list with empty attachments: an animation may select a display that the skin doesn't have.
   const std::size_t ownDisplayCount = model->displays[targetSlot].size();
   attachments.resize(std::max(attachments.size(), ownDisplayCount));
   skin.slots.push_back({targetSlot, std::move(attachments)});

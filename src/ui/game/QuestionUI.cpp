@@ -47,7 +47,7 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& layoutErrors) : root(root
   root.onFrame = [this](float) { HidePriceButtonAfterTapElsewhere(); };
 }
 
-// Adds an option from which the player can choose. A free option has one button, which selects it. A premium
+// Adds an option that the player can choose. A free option has one button, which selects it. A premium
 // option, which costs rubies, has two: "answer" shows or hides the price button, and "pay" is the price
 // button, which buys the option.
 void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onSelect) {

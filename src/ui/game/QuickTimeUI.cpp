@@ -157,7 +157,7 @@ void QuickTimeUI::ShowCountGame(const CountGame& game) {
 }
 
 void QuickTimeUI::ShowRhythmGame(const RhythmGame& game) {
-  ShowTrack(game);
+  ShowTrackAndMark(game);
   ShowPicturesOnTrack(game);
   FlashOnNewOutcome(game);
   const auto hits =
@@ -166,7 +166,7 @@ void QuickTimeUI::ShowRhythmGame(const RhythmGame& game) {
 }
 
 // Shows the track, and the mark at which the player has to hit the pictures.
-void QuickTimeUI::ShowTrack(const RhythmGame& game) {
+void QuickTimeUI::ShowTrackAndMark(const RhythmGame& game) {
   track->SetTexture(game.background);
   track->SetHeight(Ui::Length::Units(track->Area().width * game.height / game.width));
   mark->SetTexture(game.mark);

@@ -27,7 +27,7 @@ class QuickTimeUI {
   void PrepareNewGame();
   void ShowCountGame(const CountGame& game);
   void ShowRhythmGame(const RhythmGame& game);
-  void ShowTrack(const RhythmGame& game);
+  void ShowTrackAndMark(const RhythmGame& game);
   void ShowPicturesOnTrack(const RhythmGame& game);
   void FlashOnNewOutcome(const RhythmGame& game);
 

@@ -231,7 +231,8 @@ void MenuUI::SetTicketHeaderVisible(bool visible) {
   UpdateHeader();
 }
 
-// Shows or hides the player's balances of rubies and tickets, which the shop sells.
+// Shows or hides the player's balances of rubies and tickets. In the shop, hides the plus signs next to them,
+// because they lead to the shop.
 void MenuUI::UpdateHeader() {
   const bool isInShop = currentScreen == Screen::Shop;
   header->SetPlusSignsVisible(!isInShop);

@@ -128,7 +128,7 @@ class Jackpot : public IMinigameScreen {
   std::array<Color, GlowCount> glowColors;
   /// Two sets of lamps that light up in turn.
   std::array<Ui::Element*, 2> lamps{};
-  /// There is a knob below each reel. Only the knob of the reel that the next tap will stop is visible.
+  /// The knobs below the reels. Only one is visible: the one below the reel that the next tap stops.
   std::array<Ui::Element*, ReelCount> knobs{};
 
   std::shared_ptr<EffectView> coins, stars;

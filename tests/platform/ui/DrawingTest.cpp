@@ -106,19 +106,19 @@ std::string CharactersFrom(char32_t first, char32_t count) {
   return characters;
 }
 
-TEST_F(DrawingTest, TextGlowIsDrawnBehindLetters) {
+TEST_F(DrawingTest, TextHaloIsDrawnBehindLetters) {
   auto& text =
       static_cast<Text&>(Show(R"(<text width="fill" fill="#FFFFFF" size="100" color="#000000">HIM</text>)"));
   const Image letters = Draw(*canvas);
   text.color = {1, 1, 1, 1};
-  text.glow = {0, 0, 0, 1};
-  const Image withGlow = Draw(*canvas);
+  text.halo = {0, 0, 0, 1};
+  const Image withHalo = Draw(*canvas);
   int darkPixels = 0, darkenedPixels = 0;
   for (int y = 1150; y < 1280; ++y) {
     for (int x = 0; x < 300; ++x) {
-      if (PixelAt(withGlow, x, y).r < 60) ++darkPixels;
+      if (PixelAt(withHalo, x, y).r < 60) ++darkPixels;
       const bool isInLetter = PixelAt(letters, x, y).r == 0;
-      if (isInLetter && PixelAt(withGlow, x, y).r < 255) ++darkenedPixels;
+      if (isInLetter && PixelAt(withHalo, x, y).r < 255) ++darkenedPixels;
     }
   }
   EXPECT_GT(darkPixels, 500) << "around the letters";

@@ -252,7 +252,7 @@ TEST_F(DisplayTest, FitsWindowToDisplayAndKeepsAspectRatio) {
   EXPECT_EQ(y, 100);
 }
 
-TEST(Window, CallsHandlerWhenDisplayIsLost) {
+TEST(Window, CallsHandlerWhenDisplayServerConnectionIsLost) {
   if (!VirtualDisplay(800, 600).isAvailable) GTEST_SKIP() << "Xvfb is not installed";
   constexpr int HandlerExitCode = 7;
   const auto loseDisplay = [] {

@@ -20,7 +20,7 @@ std::string ReadFile(const std::string& name) {
 
 /// Draws Ida, a character of the sample story that uses most features of the format. She stands in the middle
 /// of the lower edge, at half her size.
-class IdaSkeletonTest : public testing::Test {
+class SampleCharacterIdaTest : public testing::Test {
  protected:
   static constexpr int Width = 320, Height = 500;
   static constexpr float Scale = 0.5F;
@@ -74,7 +74,7 @@ constexpr Pixel SkinColor{164, 108, 77}, EyeColor{28, 20, 34}, LanternColor{255,
 // Points of the face in the setup pose.
 constexpr Vec2 LeftEye{-46, 763}, Mouth{-12, 713}, Chin{-12, 695};
 
-TEST_F(IdaSkeletonTest, ShowsSetupPoseBeforeFirstAnimation) {
+TEST_F(SampleCharacterIdaTest, ShowsSetupPoseBeforeFirstAnimation) {
   EXPECT_THAT(ColorAt(LeftEye), IsColor(EyeColor));
   EXPECT_THAT(ColorAt(Chin), IsColor(SkinColor));
   EXPECT_NEAR(PositionOf("lantern").x, 148, 0.1);
@@ -82,7 +82,7 @@ TEST_F(IdaSkeletonTest, ShowsSetupPoseBeforeFirstAnimation) {
   EXPECT_THAT(ColorAt({138, 340}), IsColor(LanternColor));
 }
 
-TEST_F(IdaSkeletonTest, PlaysSeveralAnimationsAtTheSameTime) {
+TEST_F(SampleCharacterIdaTest, PlaysSeveralAnimationsAtTheSameTime) {
   PlayLooping(0, "idle");
   PlayLooping(1, "blink");
   PlayLooping(2, "talk");
@@ -97,7 +97,7 @@ TEST_F(IdaSkeletonTest, PlaysSeveralAnimationsAtTheSameTime) {
   EXPECT_NEAR(PositionOf("chest").y, 554, 0.1);
 }
 
-TEST_F(IdaSkeletonTest, IkConstraintMovesArmToLantern) {
+TEST_F(SampleCharacterIdaTest, IkConstraintMovesArmToLantern) {
   PlayLooping(0, "wave");
   tracks.Advance(0.5F, *ida);
   EXPECT_NEAR(PositionOf("lantern").x, 148 + 60, 0.1);
@@ -107,7 +107,7 @@ TEST_F(IdaSkeletonTest, IkConstraintMovesArmToLantern) {
   EXPECT_NEAR(Length(hand - elbow), 115, 0.1) << "the arm should keep its length";
 }
 
-TEST_F(IdaSkeletonTest, SkinChangesColorOfCoat) {
+TEST_F(SampleCharacterIdaTest, SkinChangesColorOfCoat) {
   constexpr Vec2 coat{-120, 300};
   const Pixel yellow = ColorAt(coat);
   EXPECT_GT(yellow.r, yellow.b);
