@@ -18,7 +18,7 @@ Task<Result<std::optional<SaveData>>> GameService::ConvertSaveData(Records::Prog
   if (const auto save = ReadSaveInCurrentFormat(record)) co_return save;
 
   // In records of older versions, `data` holds only variables, and `command_id` is the number of a command.
-  // Today, `command_id` is the number of the save.
+  // In current records, it is the number of the save: see `SaveVersions`.
   const auto position = story.FindRecordedChapter(record);
   if (!position) co_return std::nullopt;
   const StoryPackage::Chapter& chapter = story.ChapterAt(*position);

@@ -29,8 +29,8 @@ void LocalSaveStore::Load(const std::string& userId, const std::string& folder) 
 // Reads the player's save from the disk. Returns an empty record if there is none, or if it is corrupt.
 Data::LocalSaveData LocalSaveStore::ReadStoredSave() const {
   std::optional<Bytes> file = files.Read(path);
-  // `path` is in the folder of the player's language. If there is no save, use the one outside of the
-  // language folders.
+  // `path` is in the folder of the player's language. If that has no save, use the one in the parent
+  // folder.
   if (!file) file = files.Read(FileName);
   if (!file) return {};
 
@@ -51,7 +51,7 @@ void LocalSaveStore::Save() {
   record.data->variables.erase(SaveData::NickNameVariable);
   record.data->variablesInit.erase(SaveData::NickNameVariable);
 
-  // May run on the thread that writes the file, so the next `Tick` calls `onFailure`.
+  // This may run on the thread that writes the file. The next `Tick` then calls `onFailure`.
   const auto reportFailure = [path = path, hasFailed = hasFailed] {
     Log::Error("Unable to write save data " + path);
     *hasFailed = true;

@@ -60,7 +60,7 @@ BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armatur
     bone.index = index;
     bone.parentIndex = parentIndex;
   }
-  // The file lists the bones from back to front. Reverse them, so that a press grabs the frontmost bone.
+  // `interactions` is sorted from back to front. Reverse the bones, so that a press grabs the frontmost one.
   std::ranges::reverse(bones);
 }
 

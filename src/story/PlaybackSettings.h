@@ -4,7 +4,7 @@
 
 namespace Plotvane {
 
-/// The player's reading preferences.
+/// The player's settings for the playback of stories.
 struct PlaybackSettings {
   // Volume, opacity and speed are in the range 0 to 1.
   float mainVolume = 1;

@@ -29,7 +29,7 @@ float Fraction(float turns) {
 }
 
 /// Returns the same rotation in the range from -0.5 to 0.5: 0.9 turns look like -0.1 turns.
-float NearestToZero(float turns) {
+float WrapToHalfTurn(float turns) {
   return Fraction(turns + 0.5f) - 0.5f;
 }
 
@@ -97,7 +97,7 @@ void Reel::DrawSymbols(Ui::ElementPainter& painter, float offsetInTurns, float o
   for (std::size_t i = 0; i < symbols.size(); ++i) {
     const float symbolPosition = static_cast<float>(i) / symbolCount;
     // 0 for the symbol in the middle, 1 for the next one above it.
-    const float symbolsFromMiddle = NearestToZero(symbolPosition - position + offsetInTurns) * symbolCount;
+    const float symbolsFromMiddle = WrapToHalfTurn(symbolPosition - position + offsetInTurns) * symbolCount;
     const bool isInMiddle = std::abs(symbolsFromMiddle) < MaxMiddleSymbolDistance;
     const float scale = isInMiddle ? middleSymbolScale : 1;
     DrawSymbol(painter, symbols[i], symbolsFromMiddle * symbolSpacing, scale, opacity);
