@@ -29,8 +29,7 @@ void LocalSaveStore::Load(const std::string& userId, const std::string& folder) 
 // Reads the player's save from the disk. Returns an empty record if there is none, or if it is corrupt.
 Data::LocalSaveData LocalSaveStore::ReadStoredSave() const {
   std::optional<Bytes> file = files.Read(path);
-  // `path` is in the folder of the player's language. If that has no save, use the one in the parent
-  // folder.
+  // `path` is in the folder of the player's language. If that has no save, use the one in the parent folder.
   if (!file) file = files.Read(FileName);
   if (!file) return {};
 

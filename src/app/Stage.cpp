@@ -111,8 +111,8 @@ void Stage::SetStoryLanguage(const std::string& language) {
   player.japaneseMode = presenter->IsJapaneseMode();
 }
 
-// Advances all tasks, the UI, the story and its videos by one frame. If no audio device is playing,
-// also advances the audio.
+// Advances all tasks, the UI, the story and its videos by one frame. If no audio device is playing, also
+// advances the audio.
 void Stage::Step(float seconds, const Input& input) {
   scheduler.Step(seconds);
   canvas.SetSize(window.Width(), window.Height());

@@ -56,9 +56,8 @@ void ImageScrollNode::RequestResources(const Description& description, IResource
   RequestTexture({description.path}, requests, services);
 }
 
-// Prepares an image with a scrolling texture, such as a sky or a road. Uses a special
-// shader if the image has a perspective, or if the texture repeats many times: drawing each repetition
-// separately would be slow.
+// Prepares an image with a scrolling texture, such as a sky or a road. Uses a special shader if the image has
+// a perspective, or if the texture repeats many times: drawing each repetition separately would be slow.
 ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)
     : ImageNode(graphics, description, std::move(texture)),
       speed{description.speedx, description.speedy},

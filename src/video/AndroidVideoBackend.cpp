@@ -192,8 +192,8 @@ void AndroidVideoBackend::Release() {
   ReleaseJavaPlayer();
   texture.reset();
   if (!frameTexture) return;
-  // Only the render thread can destroy the GL texture. The registry keeps the `FrameTexture` until that
-  // has happened.
+  // Only the render thread can destroy the GL texture. The registry keeps the `FrameTexture` until that has
+  // happened.
   device.RunOnRenderThread(&FrameTexture::OnRenderDestroy, textureId);
   frameTexture.reset();
 }

@@ -57,8 +57,8 @@ TEST_F(ParticlesNodeTest, PlacesAndTintsParticlesAndPausesWhileHidden) {
   ShowObject("dot", 5);
   Play();
   RunFrame(0.5F);
-  // After 0.5 s, the dot's center is at 5 and its left edge at 0. Scaled and moved, the left edge is at x
-  // = 20.
+  // After 0.5 s, the dot's center is at 5 and its left edge at 0. Scaled and moved, the left edge is at x =
+  // 20.
   ExpectPixels({{18, 50, Black}, {22, 50, White}, {38, 58, White}, {42, 50, Black}});
   RunFrame(1);
   ExpectPixels({{38, 50, Black}, {42, 50, Red}, {58, 50, Red}, {62, 50, Black}});

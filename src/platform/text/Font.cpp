@@ -21,8 +21,8 @@ constexpr float BoldStrength = 1 / 22.0f;
 /// Horizontal shift of an italic glyph per unit of height.
 constexpr float ItalicSlant = 0.2f;
 
-/// `ShapedGlyph::id` contains the index of the face in its upper 8 bits, and the index of the glyph in
-/// that face in the lower 24 bits.
+/// `ShapedGlyph::id` contains the index of the face in its upper 8 bits, and the index of the glyph in that
+/// face in the lower 24 bits.
 constexpr int FaceShift = 24;
 constexpr std::uint32_t GlyphMask = 0xFFFFFF;
 

@@ -9,8 +9,8 @@
 
 namespace Plotvane {
 
-/// A glyph and its position, as returned by text shaping. Lengths are in the same unit as the font
-/// size. The y axis points up.
+/// A glyph and its position, as returned by text shaping. Lengths are in the same unit as the font size. The
+/// y axis points up.
 struct ShapedGlyph {
   std::uint32_t id = 0;          ///< for `Font::Rasterize`
   std::uint32_t byteOffset = 0;  ///< of its character in the shaped text

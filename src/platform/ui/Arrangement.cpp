@@ -113,8 +113,8 @@ float ContentHeightOfOthers(const Items& items, const Item& excluded) {
   return height;
 }
 
-/// Returns the height of an element in a column. If the column is too small for its elements, an element
-/// with a `shrunkHeight` can shrink below the height of its content, down to `shrunkHeight`.
+/// Returns the height of an element in a column. If the column is too small for its elements, an element with
+/// a `shrunkHeight` can shrink below the height of its content, down to `shrunkHeight`.
 float MeasureColumnItemHeight(const Items& items, const Item& item, float totalHeight) {
   const float height = MeasureHeight(item, totalHeight);
   const std::optional<float> shrunkHeight = item.box->shrunkHeight;

@@ -23,8 +23,8 @@ struct ElementMaterials {
   Material glyphs;
 };
 
-/// Draws the parts of elements: boxes, images and texts. Batches them into one mesh, so that a whole
-/// screen needs only a few draw calls.
+/// Draws the parts of elements: boxes, images and texts. Batches them into one mesh, so that a whole screen
+/// needs only a few draw calls.
 class ElementPainter {
  public:
   /// `toPixels`: the transform from canvas units to the pixels of the painter's target. `visibleArea`: the

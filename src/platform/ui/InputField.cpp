@@ -90,8 +90,8 @@ void InputField::Insert(std::string_view newText, bool isUserInput) {
   caretBlinkSeconds = 0;
 }
 
-// Passes a character to `validate`. Returns the character to insert between `before` and `after`, or an
-// empty text if `validate` rejects it.
+// Passes a character to `validate`. Returns the character to insert between `before` and `after`, or an empty
+// text if `validate` rejects it.
 std::u16string InputField::FilterCharacter(std::u16string character, const std::u16string& before,
                                            const std::u16string& after) const {
   if (!validate) return character;

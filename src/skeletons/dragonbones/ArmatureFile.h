@@ -38,9 +38,9 @@ struct SlotDisplay {
 /// A character, or a nested armature: a part of a character with its own animations.
 struct ArmatureModel {
   std::string name;
-  /// The bones, slots and animations. `Slot::attachments` lists the names of the slot's displays. The
-  /// skins of `skeleton` are never drawn: they only exist so that `Model::FinishLoading` validates the meshes
-  /// of `displays`.
+  /// The bones, slots and animations. `Slot::attachments` lists the names of the slot's displays. The skins
+  /// of `skeleton` are never drawn: they only exist so that `Model::FinishLoading` validates the meshes of
+  /// `displays`.
   ModelPtr skeleton;
   bool hasSkin = false;
   /// The displays of each slot.
