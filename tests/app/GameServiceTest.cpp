@@ -245,7 +245,7 @@ std::string ResumeAt(Device& device, const std::optional<SaveData>& localSave) {
   return found.commandId.value_or("");
 }
 
-TEST_F(GameServiceTest, KeepsLocalSaveUntilOtherDeviceUploadsNewerOne) {
+TEST_F(GameServiceTest, KeepsLocalSaveUntilAnotherDeviceUploadsNewerOne) {
   const TemporaryFolder otherData;
   Device here(server, data), there(server, otherData);
   EXPECT_EQ(ResumeAt(here, SaveAt("a")), "a") << "the server has no save yet";
@@ -256,7 +256,7 @@ TEST_F(GameServiceTest, KeepsLocalSaveUntilOtherDeviceUploadsNewerOne) {
   EXPECT_EQ(ResumeAt(here, SaveAt("a")), "b");
 }
 
-TEST_F(GameServiceTest, DoesNotOverwriteNewerSaveOfOtherDevice) {
+TEST_F(GameServiceTest, DoesNotOverwriteNewerSaveFromAnotherDevice) {
   const TemporaryFolder otherData;
   Device leftRunning(server, data);
   ResumeAt(leftRunning, {});
@@ -274,7 +274,7 @@ TEST_F(GameServiceTest, DoesNotOverwriteNewerSaveOfOtherDevice) {
   EXPECT_EQ(ResumeAt(leftRunning, SaveAt("d")), "e");
 }
 
-TEST_F(GameServiceTest, ResetAlsoDiscardsSaveOfOtherDevice) {
+TEST_F(GameServiceTest, ResetAlsoDiscardsSaveFromAnotherDevice) {
   const TemporaryFolder otherData;
   Device here(server, data), there(server, otherData);
   const SaveData save = SaveAt("a", "1-2");
@@ -379,7 +379,7 @@ TEST_F(GameServiceTest, EndingOrStartingChapterAlwaysIncrementsSaveNumber) {
   EXPECT_THAT(ReceivedSaveNumbers(server), ElementsAre(1, 2, 3, 4, 5));
 }
 
-TEST_F(GameServiceTest, PausingIdleAppDoesNotOverwriteNewerSaveOfOtherDevice) {
+TEST_F(GameServiceTest, PausingIdleAppDoesNotOverwriteNewerSaveFromAnotherDevice) {
   const TemporaryFolder otherData;
   {
     Device phone(server, data);

@@ -117,7 +117,7 @@ TEST_F(AudioClipLoaderTest, ReloadsCorruptCachedFile) {
   }
 }
 
-TEST_F(AudioClipLoaderTest, DownloadsClipsFromWebAddresses) {
+TEST_F(AudioClipLoaderTest, DownloadsClipsFromUrls) {
   TestServer<> server;
   const Bytes song = Files::Read(folder.path / "song.wav").value();
   server.routes.Get("/a/song.WAV", [&](const auto&, auto& response) {

@@ -30,7 +30,7 @@ class SceneNodesTest : public testing::Test, public SceneFixture {
   }
 };
 
-TEST_F(SceneNodesTest, PlaysCommandsOnThreeLayersWithParallax) {
+TEST_F(SceneNodesTest, RunsCommandsOnThreeLayersWithParallax) {
   AddImage("sky.png", 100, 4, [](int x, int) { return x < 50 ? Blue : White; });
   layout.descriptions = {
       Describe<ImageScrollNode::Description>("sky",

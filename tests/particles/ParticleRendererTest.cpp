@@ -135,7 +135,7 @@ TEST_F(ParticleRendererTest, DrawsDebugPointsAtParticlePositions) {
   EXPECT_THAT(PixelAt(screen, 18, 16), IsColor({128, 128, 128}));
 }
 
-TEST_F(ParticleRendererTest, UniformAndMeshRenderersDrawSameImage) {
+TEST_F(ParticleRendererTest, BothParticleRenderersDrawSameImage) {
   const std::string appearance = R"("useRotation": true, "randomStartRotation": true, "useScale": true,
       "scaleXStartMin": 0.1, "scaleXStartMax": 1, "scaleYStartMin": 0.2, "scaleYStartMax": 0.5, "useAlpha": true,
       "alphaStartMin": 0.2, "alphaStartMax": 1.2, "useTint": true, "tintStart": 16777215, "tintEnd": 4210752,

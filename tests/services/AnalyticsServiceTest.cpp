@@ -238,7 +238,7 @@ TEST_F(AnalyticsServiceTest, InitializesExternalServicesAndSendsEvents) {
               ElementsAre("in", "cw", "rd", "tr", "st", "cw", "er UpdateRequired"));
 }
 
-TEST_F(AnalyticsServiceTest, RestartNeitherResendsRecordsNorChangesAccount) {
+TEST_F(AnalyticsServiceTest, RestartDoesNotResendEventsOrChangeAccount) {
   DemoServer server({"--files", SAMPLE_PACKAGE});
   const auto api = ApiSettings::Load(server.SettingsFile()).value();
   LogRecorder log;

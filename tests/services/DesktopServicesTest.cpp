@@ -109,7 +109,7 @@ TEST(DesktopServices, ShowsNotificationsWhenDue) {
                                          "0 Later: soon", "close 41"));
 }
 
-TEST(DesktopServices, OpensOnlyWebAddresses) {
+TEST(DesktopServices, OpensOnlyHttpUrls) {
   TemporaryFolder folder;
   // A fake xdg-open that writes its arguments to a file, and which signals it ignores to another one.
   const auto program = folder.path / "xdg-open", openedLinks = folder.path / "opened",

@@ -85,7 +85,7 @@ ElementPainter::ElementPainter(Painter& painter, const ElementMaterials& materia
       material(&materials.general) {}
 
 ElementPainter::~ElementPainter() {
-  SendBatchToPainter();
+  SubmitBatch();
 }
 
 ElementPainter::TransformScope::TransformScope(ElementPainter& painter, const Affine& transform,
@@ -101,25 +101,25 @@ ElementPainter::TransformScope::~TransformScope() {
 }
 
 void ElementPainter::PushClip(const Rect& area) {
-  SendBatchToPainter();
+  SubmitBatch();
   painter.PushClip(toPixels, area);
   visibleAreas.push_back(visibleAreas.back().Intersect(toPixels.TransformedBounds(area)));
 }
 
 void ElementPainter::PopClip() {
-  SendBatchToPainter();
+  SubmitBatch();
   painter.PopClip();
   visibleAreas.pop_back();
 }
 
-void ElementPainter::SendBatchToPainter() {
+void ElementPainter::SubmitBatch() {
   if (!mesh.indices.empty()) painter.Draw(*material, texture, {}, mesh);
   mesh.vertices.clear();
   mesh.indices.clear();
 }
 
 void ElementPainter::SelectMaterial(const Material& newMaterial) {
-  if (material != &newMaterial || mesh.vertices.size() > MaxVertices) SendBatchToPainter();
+  if (material != &newMaterial || mesh.vertices.size() > MaxVertices) SubmitBatch();
   material = &newMaterial;
 }
 
@@ -154,7 +154,7 @@ void ElementPainter::DrawTexture(const TexturePtr& newTexture, const Rect& area,
                                  float cornerRadius, const Color& color) {
   // Without a texture, the batch contains only colored boxes and glyphs. These can share a draw call with any
   // image.
-  if (texture && texture != newTexture) SendBatchToPainter();
+  if (texture && texture != newTexture) SubmitBatch();
   texture = newTexture;
   SelectMaterial(materials.general);
   AddTransformedBox(area, {.radius = cornerRadius}, uv, color);
@@ -205,7 +205,7 @@ void ElementPainter::DrawHalos(const TextToDraw& text) {
   // Start a new draw call for the letters. If a call has new shapes, `FramePainter` redraws everything from
   // the first to the last of them. In a shared call, a new letter would follow all other letters, but its
   // halo would precede them, so all letters would be redrawn.
-  SendBatchToPainter();
+  SubmitBatch();
   painter.Submit();
 }
 
@@ -295,7 +295,7 @@ Vec2 ElementPainter::TransformOffset(Vec2 offset) const {
 const GlyphAtlas::Entry* ElementPainter::FindGlyph(std::uint32_t glyphId, const GlyphStyle& style) {
   if (const GlyphAtlas::Entry* const entry = atlas->Find(glyphId, style)) return entry;
   // The atlas is full. Draw everything that uses its glyphs before clearing it.
-  SendBatchToPainter();
+  SubmitBatch();
   painter.Flush();
   atlas->Clear();
   return atlas->Find(glyphId, style);

@@ -107,7 +107,7 @@ class ElementPainter {
   void SelectMaterial(const Material& newMaterial);
   std::span<Vertex> LastQuad() { return std::span(mesh.vertices).last(4); }
   /// Sends the current batch to the painter, which may add it to its current draw call.
-  void SendBatchToPainter();
+  void SubmitBatch();
 
   Painter& painter;
   const ElementMaterials& materials;

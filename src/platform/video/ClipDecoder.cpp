@@ -149,11 +149,11 @@ void ClipDecoder::WaitUntilFrameIsNeeded() {
 }
 
 /// Creates the texture with the first frame. Doing this on the main thread would block it for too long.
-void ClipDecoder::CreateTexture(const Image& firstImage) {
+void ClipDecoder::CreateTexture(const Image& firstFrame) {
   // If the clip was restarted while its first frame was being decoded, the texture already exists. Don't
   // replace it: that would destroy it on this thread, which has no OpenGL context.
   if (texture) return;
-  texture = graphics.CreateTextureInSharedContext(firstImage, VideoTextureOptions).value_or(nullptr);
+  texture = graphics.CreateTextureInSharedContext(firstFrame, VideoTextureOptions).value_or(nullptr);
 }
 
 /// Adds a frame to the queue, unless the clip was restarted while the frame was being decoded.

@@ -76,7 +76,7 @@ class ClipDecoder {
   double ComputeStartTime(double timestamp);
   /// Whether the next frame is the first one of a loop iteration.
   bool IsAtLoopStart() const { return latestFrameEnd <= loopStart; }
-  void CreateTexture(const Image& firstImage);
+  void CreateTexture(const Image& firstFrame);
   void AddFrame(DecodedFrame decoded);
   void MarkAsEnded();
   bool PopLatestDueFrame(double playbackSeconds, Image& image);

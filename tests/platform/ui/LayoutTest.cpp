@@ -11,7 +11,7 @@ using testing::HasSubstr;
 
 using LayoutTest = CanvasTest;
 
-TEST_F(LayoutTest, ArrangesChildrenByBoxSettings) {
+TEST_F(LayoutTest, ArrangesChildrenByLayoutAttributes) {
   struct Case {
     const char* xml;
     Rect a, b;

@@ -39,7 +39,7 @@ TEST(LocalizedText, BuiltInTextsContainAllUsedKeysInEveryLanguage) {
   }
 }
 
-TEST(LocalizedText, BuiltInTextsAreEnglishForUnknownLanguages) {
+TEST(LocalizedText, BuiltInTextsFallBackToEnglish) {
   const auto english = LocalizedText::BuiltInTexts("en");
   for (const char* language : {"", "eo", "../texts/ru"})
     EXPECT_EQ(LocalizedText::BuiltInTexts(language), english) << language;

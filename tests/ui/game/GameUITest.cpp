@@ -625,7 +625,7 @@ TEST_F(GameUITest, LongBacklogOpensAtEndWithoutCreatingAllRows) {
   EXPECT_FALSE(listener.isBacklogVisible);
 }
 
-TEST_F(GameUITest, AppliesTextsOfNewLanguage) {
+TEST_F(GameUITest, UpdatesTextsWhenLanguageChanges) {
   auto& button = Find("continue");
   EXPECT_EQ(button.FindByType<Ui::Text>()->GetText(), "Next chapter");
   texts.SetI18N({{"game.continue", "Weiter\\nlesen"}});

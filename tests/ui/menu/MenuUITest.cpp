@@ -242,7 +242,7 @@ TEST_F(MenuUITest, SettingsReportOnlyChangesByPlayer) {
   EXPECT_EQ(changes, "half off ");
 }
 
-TEST_F(MenuUITest, CopiesUserIdAndConfirmsItBriefly) {
+TEST_F(MenuUITest, CopiesUserIdAndShowsConfirmationBriefly) {
   std::string copiedText;
   canvas->copyText = [&](const std::string& text) { copiedText = text; };
   menu->Settings().SetUserId("1234");
