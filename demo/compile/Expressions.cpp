@@ -1,6 +1,5 @@
 #include "Expressions.h"
 
-#include <algorithm>
 #include <array>
 
 #include "Value.h"

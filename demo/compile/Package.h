@@ -16,7 +16,7 @@ namespace Plotvane::Compile {
 /// Writes a file completely or, if the disk is full, not at all. Creates missing folders.
 void WriteFile(const std::filesystem::path& file, ByteView bytes);
 /// Copies a file if the contents differ, so that unchanged files keep their dates. If the disk is full, the
-/// old file remains.
+/// old file remains. Creates missing folders.
 void CopyIfChanged(const std::filesystem::path& from, const std::filesystem::path& to);
 
 /// A story in the form in which servers offer it. Each file has the MD5 digest of its content as its name, so

@@ -20,7 +20,7 @@ SaveData CreateSaveAtEpisodeStart(const StoryPackage::Episode& episode) {
 // --- Loading
 
 void GameService::PrefetchFileListAndSave(const std::optional<std::string>& episodeId) {
-  if (!resources) prefetchedResources.Start(story.id, RequestResourcesList());
+  if (!resources) prefetchedResources.Start(story.id, RequestResourcesList(story.id, story.data));
   const StoryPackage::Episode* const episode = episodeId ? story.FindEpisodeOrFirst(*episodeId) : nullptr;
   if (!episode || episode->chapters.empty()) return;
   const int serverEpisodeId = story.ServerEpisodeIdOf(episode->chapters.front().id);

@@ -23,11 +23,7 @@ std::optional<StoryPackage::ChapterPosition> StoryPackage::FindChapter(
 
 const StoryPackage::Chapter* StoryPackage::FindNextChapter(
     const std::optional<std::string>& chapterId) const {
-  const auto position = FindChapter(chapterId);
-  if (!position) return nullptr;
-  const std::vector<Chapter>& chapters = EpisodeAt(*position).chapters;
-  const std::size_t next = position->chapter + 1;
-  return next < chapters.size() ? &chapters[next] : nullptr;
+  return IsLoaded() ? data->drama->FindNextChapter(chapterId) : nullptr;
 }
 
 int StoryPackage::ServerEpisodeIdOf(const std::optional<std::string>& chapterId) const {

@@ -203,6 +203,14 @@ std::string_view Trimmed(std::string_view text) {
   return text.substr(begin, end - begin);
 }
 
+void ReplaceAll(std::string& text, std::string_view from, std::string_view to) {
+  std::size_t position = text.find(from);
+  while (position != text.npos) {
+    text.replace(position, from.size(), to);
+    position = text.find(from, position + to.size());
+  }
+}
+
 // Parses a decimal integer, which may have a sign and white space around it. Returns no value if the text is
 // anything else or the number is out of range.
 std::optional<int> ToInt(std::string_view text) {

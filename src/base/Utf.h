@@ -35,6 +35,10 @@ bool IsSpace(char32_t c);
 /// Returns the text without leading and trailing white space.
 std::string_view Trimmed(std::string_view utf8);
 
+/// Replaces all occurrences of `from`. Doesn't search the inserted text, which may contain `from` again.
+/// Other bytes stay unchanged, even if they are invalid.
+void ReplaceAll(std::string& text, std::string_view from, std::string_view to);
+
 /// Parses a decimal integer, which may have a sign and white space around it. Returns no value if the text is
 /// anything else or the number is out of range.
 std::optional<int> ToInt(std::string_view utf8);

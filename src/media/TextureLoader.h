@@ -42,7 +42,7 @@ class TextureLoader : public LoadableResource<Texture> {
   };
   /// Loads the image from `provider` instead of `media.provider`.
   static void Load(Media& media, const std::string& path, Callback onLoaded, ResourceProvider& provider,
-                   const Options& options);
+                   Options options);
   /// Blocks the main thread until the image is loaded. Returns null if the file must be downloaded first.
   static TexturePtr LoadSynchronously(Media& media, const std::string& path,
                                       const ImageVisibility& visibility);

@@ -3,12 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
-#include <utility>
 
 namespace Plotvane::Scene2DNodes {
 namespace {
 
-constexpr float RadiansPerDegree = std::numbers::pi_v<float> / 180;
 /// Limits and radii up to this value are treated as 0.
 constexpr float ZeroTolerance = 0.01F;
 /// Distance that a bone with a weight of 1 moves per unit of pointer movement.

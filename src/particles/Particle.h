@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <memory>
 #include <vector>
 
@@ -8,6 +9,10 @@
 #include "particles/ParticleBundle.h"
 
 namespace Plotvane::Particles {
+
+inline Vec2 UnitVector(float radians) {
+  return {std::cos(radians), std::sin(radians)};
+}
 
 /// A value that changes during a particle's lifetime, such as its opacity. It can first fade in from 0 to
 /// `start`. Then it changes from `start` to `end`.

@@ -18,9 +18,6 @@ constexpr std::size_t MaxQuads = 65536 / VerticesPerQuad;
 Vec2 Rotate(Vec2 vector, Vec2 direction) {
   return {vector.x * direction.x - vector.y * direction.y, vector.x * direction.y + vector.y * direction.x};
 }
-Vec2 UnitVector(float radians) {
-  return {std::cos(radians), std::sin(radians)};
-}
 
 /// Packs red, green and blue into a single float for the shader, with 8 bits each.
 float PackColor(const Color& color) {
@@ -83,10 +80,7 @@ ParticleRenderer::ParticleRenderer(Graphics& graphics, const char* shader, Textu
     : material(graphics.FindShader(shader), BlendState::Premultiplied()), atlas(std::move(atlas)) {}
 
 void ParticleRenderer::SetTint(const Color& color, float saturation) {
-  material.Set("_Color", color);
-  material.Set("_Saturation", saturation);
-  const bool changesSaturation = std::abs(saturation - 1) > 0.001F;
-  material.SetKeyword("SATURATION", changesSaturation);
+  material.SetTint(color, saturation);
 }
 
 ShaderUniformRenderer::ShaderUniformRenderer(Graphics& graphics, TexturePtr atlas)

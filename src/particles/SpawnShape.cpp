@@ -62,7 +62,7 @@ void SpawnShape::PlaceInCircleOrRing(Particle& particle, const EffectInstance& e
   float distance = settings.params.radius;
   if (settings.type == BundleData::Shape::Circle)
     distance = distance > ZeroTolerance ? random.Between(0, distance) : 0;
-  particle.position = emitter.position + Vec2{std::cos(angle), std::sin(angle)} * distance;
+  particle.position = emitter.position + UnitVector(angle) * distance;
   if (settings.params.radial) particle.rotation = angle;
 }
 

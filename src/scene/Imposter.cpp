@@ -24,10 +24,6 @@ void CollectVisibleNodes(const TransformNode& container, std::vector<const Node*
   }
 }
 
-Rect AddMargin(const Rect& rect, float margin) {
-  return {rect.x - margin, rect.y - margin, rect.width + 2 * margin, rect.height + 2 * margin};
-}
-
 /// Expands an area to whole pixels. An image that isn't aligned to the pixels of the screen would look
 /// blurred.
 Rect AlignToPixels(const Rect& rect) {
@@ -49,7 +45,8 @@ ImageArea FindImageArea(const Rect& bounds, float margin, const Camera& view, Ve
   const Affine worldToScreen =
       view.WorldToScreen(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y));
   const Rect boundsOnScreen = worldToScreen.TransformedBounds(bounds);
-  const Rect pixels = AlignToPixels(AddMargin(boundsOnScreen, margin * boundsOnScreen.height));
+  const float marginOnScreen = margin * boundsOnScreen.height;
+  const Rect pixels = AlignToPixels(boundsOnScreen.WithMargin({marginOnScreen, marginOnScreen}));
   return {.pixels = pixels, .world = worldToScreen.Inverse()->TransformedBounds(pixels)};
 }
 

@@ -66,7 +66,6 @@ class Scene2D : public Engine::Module,
   void EnableObjectEditing(ObjectDragging::Listener onObjectMoved) {
     dragging.emplace(std::move(onObjectMoved));
   }
-  void DisableObjectEditing() { dragging.reset(); }
 
  private:
   std::shared_ptr<Scene> scene;

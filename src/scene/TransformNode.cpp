@@ -1,7 +1,6 @@
 #include "scene/TransformNode.h"
 
 #include <algorithm>
-#include <numbers>
 
 #include "scene/NodeFactories.h"
 
@@ -111,7 +110,6 @@ Affine TransformNode::ToWorld(const SceneLayer& layer) const {
 }
 
 Affine TransformNode::LocalTransform() const {
-  constexpr float RadiansPerDegree = std::numbers::pi_v<float> / 180;
   return Affine::FromPositionRotationScale(position, rotation * RadiansPerDegree,
                                            {flipX ? -scale : scale, scale});
 }

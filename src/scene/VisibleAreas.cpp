@@ -163,10 +163,6 @@ float FindMaxPixelsPerUnit(const Scene& scene, const Movements& movements) {
   return maxZoom * movements.maxObjectScale * scene.ScreenSize().y / scene.camera.DesignHeight();
 }
 
-Rect AddMargin(const Rect& rect, Vec2 margin) {
-  return {rect.x - margin.x, rect.y - margin.y, rect.width + 2 * margin.x, rect.height + 2 * margin.y};
-}
-
 /// Extends the visible area of a layer to include `area`.
 void AddArea(AreaByLayer& areas, const std::string& layer, const Rect& area) {
   const auto [entry, isNew] = areas.try_emplace(layer, area);
@@ -196,8 +192,9 @@ AreaByLayer FindLayerAreas(const Scene& scene, const Path& cameraPath, const Com
   const Vec2 screen = scene.ScreenSize();
   const auto screenToWorld =
       scene.camera.View().WorldToScreen(static_cast<int>(screen.x), static_cast<int>(screen.y)).Inverse();
+  const Rect screenArea{0, 0, screen.x, screen.y};
   const Rect visibleWorld =
-      screenToWorld->TransformedBounds(AddMargin({0, 0, screen.x, screen.y}, screen * MarginPerScreenSize));
+      screenToWorld->TransformedBounds(screenArea.WithMargin(screen * MarginPerScreenSize));
   const auto shakeOffsets = MaxShakeOffsets(commands);
 
   AreaByLayer areas;
@@ -210,7 +207,7 @@ AreaByLayer FindLayerAreas(const Scene& scene, const Path& cameraPath, const Com
       const auto shake = shakeOffsets.find(layer.name);
       const Vec2 shakeOffset = shake == shakeOffsets.end() ? Vec2() : shake->second;
       const Vec2 margin = shakeOffset * std::abs(layer.parallaxFactor * layer.designToWorldScale);
-      AddArea(areas, layer.name, worldToLayer->TransformedBounds(AddMargin(visibleWorld, margin)));
+      AddArea(areas, layer.name, worldToLayer->TransformedBounds(visibleWorld.WithMargin(margin)));
     }
   }
   return areas;

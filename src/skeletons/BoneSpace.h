@@ -1,13 +1,10 @@
 #pragma once
 
 #include <cmath>
-#include <numbers>
 
 #include "skeletons/Model.h"
 
 namespace Plotvane::Skeletons {
-
-constexpr float RadiansPerDegree = std::numbers::pi_v<float> / 180;
 
 /// Returns the unit vector that points in this direction, counterclockwise from the x axis.
 inline Vec2 UnitVector(float degrees) {

@@ -1,7 +1,6 @@
 #include "skeletons/SkeletonMesh.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "skeletons/TransformPoints.h"
 
@@ -44,11 +43,7 @@ SkeletonMaterials::SkeletonMaterials(const ShaderPtr& shader) {
 }
 
 void SkeletonMaterials::SetTint(const Color& color, float saturation) {
-  for (Material& material : materials) {
-    material.Set("_Color", color);
-    material.Set("_Saturation", saturation);
-    material.SetKeyword("SATURATION", std::abs(saturation - 1) > 0.001F);
-  }
+  for (Material& material : materials) material.SetTint(color, saturation);
 }
 
 void SkeletonMesh::Clear() {

@@ -68,6 +68,15 @@ struct DramaData {
     }
     return {};
   }
+  /// Returns the chapter that follows in the same episode. Returns null after the last one, or if the story
+  /// doesn't have the given chapter.
+  const Chapter* FindNextChapter(const std::optional<std::string>& chapterId) const {
+    const auto position = FindChapter(chapterId);
+    if (!position) return nullptr;
+    const std::vector<Chapter>& chapters = episodes[position->episode].chapters;
+    const std::size_t next = position->chapter + 1;
+    return next < chapters.size() ? &chapters[next] : nullptr;
+  }
 
   static constexpr auto Fields() {
     return Members(Field{"id", &DramaData::id}, Field{"package", &DramaData::package},

@@ -47,14 +47,6 @@ bool IsNamePart(char c) {
   return IsNameStart(c) || (c >= '0' && c <= '9');
 }
 
-void ReplaceAll(std::string& text, std::string_view from, std::string_view to) {
-  std::size_t position = text.find(from);
-  while (position != text.npos) {
-    text.replace(position, from.size(), to);
-    position = text.find(from, position + to.size());
-  }
-}
-
 /// Returns the position of the first concatenation operator outside of quotes, or npos.
 std::size_t FindConcatenation(std::string_view text) {
   bool isQuoted = false;

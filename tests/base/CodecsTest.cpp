@@ -63,6 +63,12 @@ TEST(Utf, TrimmedRemovesUnicodeWhitespace) {
   EXPECT_EQ(Trimmed("\x80 \x80"), "\x80 \x80");
 }
 
+TEST(Utf, ReplaceAllDoesNotSearchInsertedText) {
+  std::string text = "{0}, {0}!";
+  ReplaceAll(text, "{0}", "<{0}>");
+  EXPECT_EQ(text, "<{0}>, <{0}>!");
+}
+
 TEST(Utf, ToIntAcceptsOnlyDecimalIntegers) {
   EXPECT_EQ(ToInt(" -12\n"), -12);
   EXPECT_EQ(ToInt("+7"), 7);

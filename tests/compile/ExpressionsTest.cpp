@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/Utf.h"
 #include "compile/Expressions.h"
 #include "story/ExpressionEvaluator.h"
 
@@ -31,8 +32,7 @@ TEST(ExpressionsTest, ParenthesizedConditionsFollowBooleanLogic) {
   for (const std::string& comparison : comparisons) {
     const auto compare = [&](const std::string& name) {
       std::string text = comparison;
-      for (std::size_t i = text.find('A'); i != text.npos; i = text.find('A', i + 1))
-        text.replace(i, 1, name);
+      ReplaceAll(text, "A", name);
       return text;
     };
     const std::string a = compare("a"), b = "b==1", c = compare("c");

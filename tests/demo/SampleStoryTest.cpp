@@ -17,7 +17,6 @@
 #include "nodes/SceneNodes.h"
 #include "platform/files/LocalFileStore.h"
 #include "platform/text/JapaneseTextWrap.h"
-#include "platform/text/RichText.h"
 #include "resources/FileSystemResourceProvider.h"
 #include "story/Commands.h"
 #include "story/DramaLoader.h"

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include "NullUiHost.h"
 #include "engine/CommandEffects.h"
 #include "modules/Content.h"
 #include "modules/General.h"
@@ -256,7 +257,7 @@ enum class PlayStyle {
 };
 
 /// Plays a chapter and records the visible text and the variables whenever the story continues.
-class SimulatedPlayer : Content::IUiHost, Content::IListener {
+class SimulatedPlayer : NullUiHost, Content::IListener {
  public:
   SimulatedPlayer(std::shared_ptr<Chapter> chapter, PlayStyle style)
       : chapter(std::move(chapter)), style(style) {}
@@ -353,11 +354,6 @@ class SimulatedPlayer : Content::IUiHost, Content::IListener {
 
   void SetTextBoxVisible(bool visible) override { isTextBoxVisible = visible; }
   void SetText(const std::string&, const std::string& newText) override { text = newText; }
-  void SetBackgroundAlpha(float /*alpha*/) override {}
-  void CompleteTyping() override {}
-  bool IsTypingDone() override { return true; }
-  void SetAutoIcon(bool /*isAutoModeOn*/) override {}
-  void SetReadyIcon(bool /*visible*/) override {}
   void ClearQuestions() override {
     options.clear();
     hasSeenQuestion = false;

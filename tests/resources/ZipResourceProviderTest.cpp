@@ -1,5 +1,3 @@
-#include <memory>
-
 #include <gmock/gmock.h>
 #include <zip.h>
 

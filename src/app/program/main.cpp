@@ -12,7 +12,6 @@
 #include "platform/files/Files.h"
 #include "platform/window/Desktop.h"
 #include "platform/window/ShaderCache.h"
-#include "services/desktop/DesktopServices.h"
 
 using namespace Plotvane;
 

@@ -1,8 +1,11 @@
 #pragma once
 
+#include <numbers>
 #include <optional>
 
 namespace Plotvane {
+
+inline constexpr float RadiansPerDegree = std::numbers::pi_v<float> / 180;
 
 struct Vec2 {
   float x = 0, y = 0;
@@ -43,6 +46,10 @@ struct Rect {
   Rect Intersect(const Rect& other) const;
   /// Returns the bounding box of both rectangles.
   Rect Unite(const Rect& other) const;
+  /// Returns the rectangle extended by `margin.x` on the left and right, and by `margin.y` above and below.
+  Rect WithMargin(Vec2 margin) const {
+    return {x - margin.x, y - margin.y, width + 2 * margin.x, height + 2 * margin.y};
+  }
   bool operator==(const Rect&) const = default;
 };
 

@@ -8,7 +8,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "platform/graphics/FramePainter.h"
 #include "platform/graphics/Image.h"

@@ -1,6 +1,7 @@
 #include "platform/graphics/Material.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace Plotvane {
 
@@ -26,6 +27,15 @@ void Material::SetKeyword(PropertyId name, bool enabled) {
   const bool wasEnabled = position != keywords.end() && *position == name;
   if (enabled && !wasEnabled) keywords.insert(position, name);
   if (!enabled && wasEnabled) keywords.erase(position);
+}
+
+void Material::SetTint(const Color& color, float saturation) {
+  constexpr PropertyId ColorProperty = "_Color", SaturationProperty = "_Saturation",
+                       SaturationKeyword = "SATURATION";
+  Set(ColorProperty, color);
+  Set(SaturationProperty, saturation);
+  const bool changesSaturation = std::abs(saturation - 1) > 0.001F;
+  SetKeyword(SaturationKeyword, changesSaturation);
 }
 
 }  // namespace Plotvane

@@ -81,6 +81,8 @@ class Material {
   const MaterialValue* Find(PropertyId name) const;
 
   void SetKeyword(PropertyId name, bool enabled = true);
+  /// Sets the color and saturation that most shaders for images have. A saturation of 1 changes nothing.
+  void SetTint(const Color& color, float saturation);
   bool HasKeywords() const { return !keywords.empty(); }
 
   bool operator==(const Material&) const = default;

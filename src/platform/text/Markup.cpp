@@ -116,10 +116,7 @@ void AddSpan(MarkedText& marked, const MarkupSpan& span) {
 /// beyond the text, and the line breaker takes U+FFFF for the end of the text.
 std::string SanitizeForLayout(std::string_view text) {
   std::string sanitized = SanitizeUtf8(text);
-  constexpr std::string_view Noncharacter = "\uFFFF", Replacement = "\uFFFD";
-  for (std::size_t i = sanitized.find(Noncharacter); i != std::string::npos;
-       i = sanitized.find(Noncharacter, i))
-    sanitized.replace(i, Noncharacter.size(), Replacement);
+  ReplaceAll(sanitized, "\uFFFF", "\uFFFD");
   return sanitized;
 }
 

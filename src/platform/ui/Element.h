@@ -144,6 +144,8 @@ class Element : public std::enable_shared_from_this<Element> {
   /// Returns the transform from the coordinates of `Area` to those of the canvas. Includes the transforms of
   /// all ancestors.
   Affine TransformToCanvas() const;
+  /// Returns the bounding box of the element in the coordinates of the canvas.
+  Rect AreaOnCanvas() const { return TransformToCanvas().TransformedBounds(area); }
   Canvas* GetCanvas() const;
 
   // The following functions are only for derived classes and the other classes in this folder.

@@ -51,10 +51,6 @@ Element* FindFirst(const std::vector<Element*>& elements, const Condition& condi
   return found != elements.end() ? *found : nullptr;
 }
 
-Rect CanvasArea(const Element& element) {
-  return element.TransformToCanvas().TransformedBounds(element.Area());
-}
-
 Element* FindClippingAncestor(const Element& element) {
   Element* view = element.Parent();
   while (view && !view->ClipsChildren()) view = view->Parent();
@@ -63,9 +59,9 @@ Element* FindClippingAncestor(const Element& element) {
 
 /// The element's area, clipped by its ancestors.
 Rect VisibleCanvasArea(const Element& element) {
-  Rect area = CanvasArea(element);
+  Rect area = element.AreaOnCanvas();
   for (const Element* view = FindClippingAncestor(element); view; view = FindClippingAncestor(*view))
-    area = area.Intersect(CanvasArea(*view));
+    area = area.Intersect(view->AreaOnCanvas());
   return area;
 }
 
@@ -96,7 +92,7 @@ void CollectReachable(Element& element, const Rect& screen, ReachableElements& r
     if (reachable.overlay) return;
   }
   reachable.elements.push_back(&element);
-  const bool isOverlay = element.AcceptsPointer() && CanvasArea(element).Intersect(screen) == screen;
+  const bool isOverlay = element.AcceptsPointer() && element.AreaOnCanvas().Intersect(screen) == screen;
   if (isOverlay) reachable.overlay = &element;
 }
 
@@ -168,9 +164,10 @@ Element* FindNeighbor(const std::vector<Element*>& controls, const Element& from
   if (const Element* const view = FindClippingAncestor(from)) {
     std::vector<Candidate> inSameView;
     for (Element* control : controls) {
-      if (control != &from && IsWithin(control, view)) inSameView.push_back({control, CanvasArea(*control)});
+      if (control != &from && IsWithin(control, view))
+        inSameView.push_back({control, control->AreaOnCanvas()});
     }
-    if (Element* best = FindBestCandidate(inSameView, CanvasArea(from), direction)) return best;
+    if (Element* best = FindBestCandidate(inSameView, from.AreaOnCanvas(), direction)) return best;
   }
   std::vector<Candidate> visible;
   for (Element* control : controls) {
@@ -197,7 +194,7 @@ bool ScrollByKey(Element& view, Vec2 direction) {
 /// Scrolls all views that contain the element, so that the element becomes visible.
 void ScrollIntoView(const Element& element) {
   for (Element* view = FindClippingAncestor(element); view; view = FindClippingAncestor(*view)) {
-    const Rect visible = CanvasArea(*view), area = CanvasArea(element);
+    const Rect visible = view->AreaOnCanvas(), area = element.AreaOnCanvas();
     const float hiddenBelow = visible.y + ScrollMargin - area.y;
     const float hiddenAbove = area.Top() + ScrollMargin - visible.Top();
     if (hiddenBelow > 0)

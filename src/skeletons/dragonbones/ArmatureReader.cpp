@@ -1,6 +1,5 @@
 #include "skeletons/dragonbones/ArmatureReader.h"
 
-#include <algorithm>
 #include <ranges>
 
 #include "skeletons/BoneSpace.h"

@@ -3,21 +3,10 @@
 #include <fstream>
 
 #include "base/Assets.h"
+#include "base/Utf.h"
 #include "platform/files/Files.h"
 
 namespace Plotvane {
-namespace {
-
-/// Replaces all occurrences of `pattern`. Doesn't search the inserted text, which may contain it again.
-void ReplaceAll(std::string& text, const std::string& pattern, const std::string& replacement) {
-  std::size_t position = text.find(pattern);
-  while (position != std::string::npos) {
-    text.replace(position, pattern.size(), replacement);
-    position = text.find(pattern, position + replacement.size());
-  }
-}
-
-}  // namespace
 
 std::string LocalizedText::Get(const std::string& key) const {
   const auto found = table.find(key);

@@ -25,10 +25,6 @@ void MovePriceButtonAwayFromTap(Ui::Element& option) {
   option.Add(option.Find("pay")->shared_from_this(), buttonIndex);
 }
 
-Rect AreaOnCanvas(const Ui::Element& element) {
-  return element.TransformToCanvas().TransformedBounds(element.Area());
-}
-
 }  // namespace
 
 // Sets up the list of options from which the player chooses. Each option will be a copy of a template in the
@@ -85,7 +81,7 @@ void QuestionUI::ShowPriceButton(Ui::Element& option) {
 // Scrolls down if the option extends below the visible part of the list.
 void QuestionUI::ScrollToShow(const Ui::Element& option) {
   root.GetCanvas()->LayOutNow();
-  const float hiddenHeight = scrollView->Area().y - AreaOnCanvas(option).y;
+  const float hiddenHeight = scrollView->Area().y - option.AreaOnCanvas().y;
   if (hiddenHeight > 0) scrollView->ScrollTo(scrollView->Offset() + hiddenHeight);
 }
 
@@ -101,7 +97,7 @@ bool QuestionUI::HidePriceButtonIfVisible() {
 void QuestionUI::HandlePress(Vec2 position) {
   const auto option = openOption.lock();
   if (!option) return;
-  const bool isInside = AreaOnCanvas(*option).Contains(position);
+  const bool isInside = option->AreaOnCanvas().Contains(position);
   if (!isInside) closingOption = option;
 }
 

@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-#include <hb.h>
-
+#include "platform/text/CharacterCategory.h"
 #include "platform/ui/ImageView.h"
 #include "platform/ui/InputField.h"
 #include "platform/ui/Toggle.h"
@@ -11,15 +10,6 @@
 
 namespace Plotvane {
 namespace {
-
-bool IsLetterOrDigit(char16_t character) {
-  const auto category = hb_unicode_general_category(hb_unicode_funcs_get_default(), character);
-  const bool isDigit = category == HB_UNICODE_GENERAL_CATEGORY_DECIMAL_NUMBER;
-  // HarfBuzz numbers the categories of letters consecutively, from lowercase to uppercase.
-  const bool isLetter = category >= HB_UNICODE_GENERAL_CATEGORY_LOWERCASE_LETTER &&
-                        category <= HB_UNICODE_GENERAL_CATEGORY_UPPERCASE_LETTER;
-  return isDigit || isLetter;
-}
 
 /// Sets whether the player can close the dialog with its "close" button and the back key.
 void SetClosable(ModalUI::Dialog& dialog, bool closable) {
