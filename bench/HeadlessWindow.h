@@ -15,7 +15,7 @@ inline std::unique_ptr<Window> OpenWindow(int width, int height) {
 /// Returns when all drawing has finished. Graphics drivers work in the background, so that measuring only the
 /// drawing calls would say little.
 inline void WaitForDrawing(Window& window) {
-  window.GetGraphics().ReadPixels(*window.Screen(), 0, 0, 1, 1);
+  window.GetGraphics().ReadPixels(*window.BackBuffer(), 0, 0, 1, 1);
 }
 
 }  // namespace Plotvane::Bench

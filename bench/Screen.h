@@ -16,9 +16,9 @@ struct Screen {
   Screen() { canvas.SetSize(window->Width(), window->Height()); }
 
   void Draw() {
-    canvas.Draw(window->Screen());
+    canvas.Draw(window->BackBuffer());
     // Returns when all drawing has finished. Takes about 0.1 ms itself.
-    window->GetGraphics().ReadTexel(window->Screen(), {});
+    window->GetGraphics().ReadTexel(window->BackBuffer(), {});
   }
   /// Updates the canvas by 1/60 s and draws it.
   void RunFrame() {

@@ -90,9 +90,9 @@ class DemoServer {
   }
 
   /// Returns the server's log: a line for each request, followed by a line with the player's balances.
-  std::string Log() { return client->Get("/control/log").value().body; }
+  std::string FetchLog() { return client->Get("/control/log").value().body; }
   int CountInLog(const std::string& text) {
-    const std::string log = Log();
+    const std::string log = FetchLog();
     int count = 0;
     std::size_t position = log.find(text);
     while (position != std::string::npos) {
@@ -103,7 +103,7 @@ class DemoServer {
   }
   /// Returns the player's balances after the latest request, such as "200 points, 5 tickets, 30 rubies".
   std::string PlayerBalances() {
-    const std::string log = Log(), marker = " -> ";
+    const std::string log = FetchLog(), marker = " -> ";
     const std::size_t line = log.rfind(marker);
     if (line == log.npos) return "";
     const std::size_t start = line + marker.size();

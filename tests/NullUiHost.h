@@ -12,7 +12,7 @@ struct NullUiHost : Content::IUiHost {
   void CompleteTyping() override {}
   bool IsTypingDone() override { return true; }
   void SetAutoIcon(bool /*isAutoModeOn*/) override {}
-  void SetReadyIcon(bool /*visible*/) override {}
+  void SetReadyIcon(bool /*isWaitingForPlayer*/) override {}
   void ClearQuestions() override {}
   void AddQuestion(const std::string& /*optionText*/, const std::string& /*purchaseID*/, Action) override {}
   void CloseDialogs() override {}

@@ -28,8 +28,10 @@ struct StorySources {
     ASSERT_NE(position, text.npos) << file << " doesn't contain \"" << old << "\"";
     Write(sources / file, text.replace(position, old.size(), with));
   }
-  /// Compiles the story. The result replaces all files in `published`. Returns the compiler's messages.
-  std::string Compile() const {
+  /// Errors and warnings. Empty if there are none.
+  using CompilerMessages = std::string;
+  /// Compiles the story. The result replaces all files in `published`.
+  CompilerMessages Compile() const {
     std::filesystem::remove_all(published);
     const std::filesystem::path messages = folder.path / "messages";
     const std::string command = "\"" COMPILE_STORY "\" '" + sources.native() +

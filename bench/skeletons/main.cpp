@@ -149,7 +149,7 @@ void PoseCrowd(const Crowd& crowd) {
 
 /// Draws the characters in rows of four.
 void DrawCrowd(const Crowd& crowd, Window& window, const SkeletonMaterials& materials) {
-  Painter painter(window.GetGraphics(), window.Screen(), Camera::PixelSpace(Width, Height));
+  Painter painter(window.GetGraphics(), window.BackBuffer(), Camera::PixelSpace(Width, Height));
   painter.Clear({0, 0, 0, 1});
   for (int i = 0; i < CharacterCount; ++i) {
     const Vec2 position{90.0F + 180.0F * static_cast<float>(i % 4),

@@ -61,7 +61,7 @@ void MeasureDrawing(Stage& stage, Window& window) {
   double cpuTime = 0;
   int frame = 0;
   while (frame < Frames) {
-    if (stage.player.engine.IsPreparing()) {
+    if (stage.storyPlayer.engine.IsPreparing()) {
       stage.Step(0, {});
       continue;
     }
@@ -91,6 +91,6 @@ int main(int count, char** arguments) {
   LocalFileStore store(std::filesystem::temp_directory_path() / "bench-stage");
   std::string error;
   const auto stage = Bench::Require(Stage::Create(*window, {files, types, store}, {}, error), error);
-  stage->scheduler.Start(Play(stage->player, drama, CreateSaveAtStart(drama)));
+  stage->scheduler.Start(Play(stage->storyPlayer, drama, CreateSaveAtStart(drama)));
   MeasureDrawing(*stage, *window);
 }

@@ -15,7 +15,7 @@ namespace {
 constexpr int AppTypeNumber = 1;
 constexpr const char* OsType = "2";
 
-// The server identifies these commands only by their numbers.
+// Descriptive names for commands that are otherwise named after their numbers in the server's protocol.
 using StartChapterCommand = Command050008;
 using RestartChapterCommand = Command050009;
 using NicknameListCommand = Command050014;
@@ -88,10 +88,11 @@ ApiClient::Reply<Response> ApiClient::SendRequestWithAnalytics(std::vector<HttpH
   if (!analyticsLock) co_return co_await SendRequest<Response>(std::move(headers), std::move(request));
 
   headers.push_back({"X-analytics", "1"});
+  // The records stay in the queue until the server has acknowledged them.
   request.analyticsCommand = AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
   Result<Response> response = co_await SendRequest<Response>(std::move(headers), std::move(request));
-  // Only some responses contain the ids of the records that the server has stored. Without them, the records
-  // stay in the queue and are sent again.
+  // Remove the records that the server has stored. Some responses don't list them: all records are then sent
+  // again.
   if constexpr (requires { response->analyticsAnswers; }) {
     if (response) analyticsSink->Remove(NonNullElements(response->analyticsAnswers));
   }
@@ -209,6 +210,7 @@ ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int drama
   return SendRequest<LoadGameProgressResponse>(
       {{"X-appVersion", appVersion}, {"X-osType", OsType}, {"X-referrer", ""}, {"X-versionCheck", "1"}},
       LoadGameProgressRequest{
+          // 050008 and 050014 are the commands' numbers in the server's protocol.
           .command050008 = startChapter,
           // Episode 0 requests the products of all episodes.
           .localProductsCommand = LocalProductsCommand{.drama_id = drama, .episode_id = "0"},
@@ -418,7 +420,8 @@ ApiClient::Reply<LogReportResponse> ApiClient::SendLogReport(std::string message
                                         LogReportRequest{LogReportCommand{message, logType, stackTrace}});
 }
 
-/// Sends a free-form report about a position in the story: a description and any number of named values.
+/// Sends a command that describes a position in the story, with any number of named values. If a name occurs
+/// several times, only the first value is sent.
 ApiClient::Reply<GenericCommandResponse> ApiClient::SendGenericCommand(int dramaId, int episodeId,
                                                                        int chapterId, std::string description,
                                                                        Pairs<int> values) {

@@ -20,13 +20,11 @@ struct ApiSettings {
   /// certificates are used.
   std::string certificateAuthority;
 
-  static constexpr auto Fields() {
-    return Members(Field{"apiUrl", &ApiSettings::apiUrl}, Field{"tokenUrl", &ApiSettings::tokenUrl},
-                   Field{"clientId", &ApiSettings::clientId},
-                   Field{"clientSecret", &ApiSettings::clientSecret},
-                   Field{"packageName", &ApiSettings::packageName},
-                   Field{"certificateAuthority", &ApiSettings::certificateAuthority});
-  }
+  static constexpr auto Fields =
+      Members(Field{"apiUrl", &ApiSettings::apiUrl}, Field{"tokenUrl", &ApiSettings::tokenUrl},
+              Field{"clientId", &ApiSettings::clientId}, Field{"clientSecret", &ApiSettings::clientSecret},
+              Field{"packageName", &ApiSettings::packageName},
+              Field{"certificateAuthority", &ApiSettings::certificateAuthority});
 
   /// Logs an error and returns nothing if the file can't be read or a URL doesn't use HTTPS.
   static std::optional<ApiSettings> Load(const std::filesystem::path& file);

@@ -23,15 +23,15 @@ class Prefetch {
     pending->task = scheduler.Start(FulfillPromise(std::move(request), pending->response));
   }
   void Discard() { pending.reset(); }
-  /// Sends another request as soon as the prefetch has finished, or immediately if there is none.
-  template <class OtherResponse>
-  Task<Result<OtherResponse>> SendAfterPrefetch(Task<Result<OtherResponse>> otherRequest) const {
+  /// Sends `nextRequest` as soon as the prefetch has finished, or immediately if there is none.
+  template <class NextResponse>
+  Task<Result<NextResponse>> SendAfterPrefetch(Task<Result<NextResponse>> nextRequest) const {
     if (pending) {
       // Copy the promise: `pending` may be reset while this task waits.
       const Promise<Result<Response>> response = pending->response;
       co_await response.Wait(scheduler);
     }
-    co_return co_await std::move(otherRequest);
+    co_return co_await std::move(nextRequest);
   }
 
   /// Waits for the prefetch, if any, and returns its response. Sends `fallbackRequest` instead if there was

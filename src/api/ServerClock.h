@@ -8,9 +8,9 @@ namespace Plotvane {
 /// be off by days.
 class ServerClock : public Clock {
  public:
-  explicit ServerClock(const Clock& device) : device(device) {}
+  explicit ServerClock(const Clock& deviceClock) : deviceClock(deviceClock) {}
 
-  Time Now() const override { return device.Now() + offset; }
+  Time Now() const override { return deviceClock.Now() + offset; }
   void Set(Time serverTime) {
     // The server sends whole seconds, and the response takes time to arrive. Without a tolerance, the clock
     // would jump with each response.
@@ -20,7 +20,7 @@ class ServerClock : public Clock {
   }
 
  private:
-  const Clock& device;
+  const Clock& deviceClock;
   /// The server's time minus the device's time.
   Time::duration offset{0};
 };

@@ -8,9 +8,9 @@
 namespace Plotvane {
 
 template <class T>
-Task<T> AppController::RetryUntilSuccess(Step<T> step) {
+Task<T> AppController::RetryUntilSuccess(Operation<T> operation) {
   while (true) {
-    Result<T> result = co_await step();
+    Result<T> result = co_await operation();
     if (result) co_return std::move(*result);
     co_await ShowFailure(result.error());
   }

@@ -15,11 +15,11 @@ void AppController::InitUI(const GameService::LoginResult& login) {
   menu->SetSocialUrls(service->GetSocialUrls());
   menu->adBanners = service->GetAdBanners();
   menu->appOpenTimeout = login.constants.appOpenTimeout;
-  stage->player.engine.ApplyPlaybackSettings(userSettings);
+  stage->storyPlayer.engine.ApplyPlaybackSettings(userSettings);
 
   menu->onSettingsChanged = [this](const LocalUserSettings& changed) { ApplySettings(changed); };
   menu->onLanguageSelected = [this](const std::string& language) { RestartInLanguage(language); };
-  menu->onMenuOpened = [this] { menuPauseLock = stage->player.engine.PauseClock(); };
+  menu->onMenuOpened = [this] { menuPauseLock = stage->storyPlayer.engine.PauseClock(); };
   menu->onMenuClosed = [this](bool byPlayer) { ContinueAfterMenu(byPlayer); };
   menu->onExit = [this] {
     if (onQuit) onQuit();
@@ -44,7 +44,7 @@ Task<> AppController::ShowAdThenContinueStory() {
 void AppController::ApplySettings(const LocalUserSettings& changed) {
   settingsWriteTask.Stop();
   settingsWriteTask = stage->scheduler.Start(WriteSettingsAfterDelay());
-  stage->player.engine.ApplyPlaybackSettings(changed);
+  stage->storyPlayer.engine.ApplyPlaybackSettings(changed);
 }
 
 Task<> AppController::WriteSettingsAfterDelay() {

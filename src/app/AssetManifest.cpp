@@ -61,7 +61,7 @@ std::optional<AssetManifest> AssetManifest::Parse(std::string_view text) {
     return std::nullopt;
   }
 
-  AssetManifest manifest{.data = root.attribute("data").value()};
+  AssetManifest manifest{.tableOfContentsPath = root.attribute("data").value()};
   for (const auto& episodeNode : root.child("episodes").children("episode")) {
     Episode& episode = manifest.episodes.emplace_back();
     episode.assets = ReadAssets(episodeNode);
@@ -71,9 +71,9 @@ std::optional<AssetManifest> AssetManifest::Parse(std::string_view text) {
   return manifest;
 }
 
-// Returns the files that are needed to play the story, each of them once.
+// Returns the files that are needed to play the story, without duplicates.
 std::vector<AssetManifest::Asset> AssetManifest::Assets() const {
-  // The game doesn't need the sources of the chapters: it plays files that were created from them.
+  // The game doesn't need the sources of the chapters, only the files compiled from them.
   const std::unordered_set<std::string> sourceFiles = ListSourceFiles(episodes);
   std::vector<Asset> neededFiles;
   std::unordered_map<std::string, std::size_t> indexByPath;

@@ -25,8 +25,8 @@ struct AssetManifest {
     std::vector<Chapter> chapters;
   };
 
-  /// Path of the file with the story's `DramaData`.
-  std::string data;
+  /// Path of the file that lists the story's episodes and chapters, a `Drama::DramaData`.
+  std::string tableOfContentsPath;
   std::vector<Episode> episodes;
 
   /// Returns nothing and logs an error if the text isn't a manifest.

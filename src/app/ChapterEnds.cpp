@@ -17,11 +17,11 @@ constexpr const char* RestartEpisodeTitle = "RESTART_CHAPTER";
 void PlaySessionController::OnChapterEnd(const std::string& endCommandId) {
   SetMenuButtonsVisibleAtChapterEnd(true);
   SavePosition(endCommandId, /*delayWrite=*/false);
-  StartTask(ProcessEndChapter());
+  StartTask(HandleChapterEnd());
 }
 
 // Shows the bonus for the finished chapter, then lets the player choose how to continue.
-Task<> PlaySessionController::ProcessEndChapter() {
+Task<> PlaySessionController::HandleChapterEnd() {
   const std::optional<GameService::ChapterEnd> end = co_await SendChapterEnd();
   if (!end) co_return;
   co_await ShowChapterBonus(*end);
@@ -219,7 +219,7 @@ Task<bool> PlaySessionController::ReplaceLocalSaveOrShowError(Result<GameService
   localSave = newSave->save;
   environment.saves.Save();
   // The backlog, the list of texts already shown, doesn't exist before the first chapter is loaded.
-  if (const auto& backlog = environment.stage.player.backlog) backlog->Clear();
+  if (const auto& backlog = environment.stage.storyPlayer.backlog) backlog->Clear();
   co_return true;
 }
 

@@ -123,11 +123,14 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
 
 // --- Rewards in points
 
+// Sends a request that rewards the player with points. Returns the response, the number of points received
+// and the new balances.
 template <class Response>
 Task<Result<GameService::Reward<Response>>> GameService::RequestReward(
     Task<Result<Response>> (ApiClient::*sendRequest)(), int maxAttempts) {
   Reward<Response> reward;
   const Payments::Request request = [this, sendRequest, &reward] {
+    // This also stores the response in `reward`.
     return SendAndUpdateAccount((api.*sendRequest)(), reward.response);
   };
   const Result<int> points = co_await payments.RequestRewardPoints(request, maxAttempts);
@@ -155,7 +158,8 @@ Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
     const auto symbol = ChoosePrizeSymbol(result.prize, random);
     co_return MinigameRound{ConvertMinigameResult(result, symbol), reward->newStatus};
   }
-  // The response was lost, but the balance shows how many points the player has won.
+  // The response was lost, but the balance shows how many points the player has won. It isn't known when the
+  // next round can start: let the player try at once.
   co_return MinigameRound{{.point = reward->points, .isAvailable = true}, reward->newStatus};
 }
 

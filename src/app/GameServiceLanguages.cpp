@@ -71,7 +71,7 @@ std::string GameService::GetLanguageCode(const std::string& languageName) const 
 Task<Result<>> GameService::SetLanguage(std::string languageName) {
   const Records::LanguageEntry* const entry = FindLanguage(languageName);
   if (!entry) co_return Fail("Language not found: " + languageName);
-  // These responses belong to the current version of the story. The next log-in may load another one.
+  // Discard the responses for the loaded story: the next log-in may replace it.
   resources.reset();
   prefetchedResources.Discard();
   prefetchedProgress.Discard();
@@ -92,7 +92,7 @@ Task<Result<GameService::Texts>> GameService::DownloadI18N() {
   co_return co_await LoadTexts(DefaultLanguageId, {});
 }
 
-// Returns the application's texts in a language. Downloads them unless the latest version is cached.
+// Returns the texts of the user interface in a language. Downloads them unless the latest version is cached.
 Task<Result<GameService::Texts>> GameService::LoadTexts(int languageId, OptionalText latestTextsVersion) {
   LoadCachedTexts();
   const bool isCacheCurrent =

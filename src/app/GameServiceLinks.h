@@ -17,13 +17,11 @@ struct LinkSettings {
     std::string instagramUrl, instagramAccount;
     std::string twitterUrl, twitterAccount;
 
-    static constexpr auto Fields() {
-      return Members(
-          Field{"facebookUrl", &Audience::facebookUrl}, Field{"facebookPageId", &Audience::facebookPageId},
-          Field{"instagramUrl", &Audience::instagramUrl},
-          Field{"instagramAccount", &Audience::instagramAccount}, Field{"twitterUrl", &Audience::twitterUrl},
-          Field{"twitterAccount", &Audience::twitterAccount});
-    }
+    static constexpr auto Fields = Members(
+        Field{"facebookUrl", &Audience::facebookUrl}, Field{"facebookPageId", &Audience::facebookPageId},
+        Field{"instagramUrl", &Audience::instagramUrl},
+        Field{"instagramAccount", &Audience::instagramAccount}, Field{"twitterUrl", &Audience::twitterUrl},
+        Field{"twitterAccount", &Audience::twitterAccount});
   };
 
   Audience female, male;
@@ -32,10 +30,9 @@ struct LinkSettings {
   /// URL of the store's application pages, without the query that identifies the application.
   std::string storeUrl;
 
-  static constexpr auto Fields() {
-    return Members(Field{"female", &LinkSettings::female}, Field{"male", &LinkSettings::male},
-                   Field{"vkUrl", &LinkSettings::vkUrl}, Field{"storeUrl", &LinkSettings::storeUrl});
-  }
+  static constexpr auto Fields =
+      Members(Field{"female", &LinkSettings::female}, Field{"male", &LinkSettings::male},
+              Field{"vkUrl", &LinkSettings::vkUrl}, Field{"storeUrl", &LinkSettings::storeUrl});
 
   /// Logs a warning and returns empty settings if the file can't be read.
   static LinkSettings Load(const std::filesystem::path& file);

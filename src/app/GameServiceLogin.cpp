@@ -69,8 +69,8 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   co_return result;
 }
 
-// Loads the latest version of the story. If that fails, the story of the previous log-in stays in use.
-// `info`: the part of the log-in response that describes the story.
+// Loads the latest version of the story. If that fails, the story of the previous log-in stays in use;
+// without one, this function fails, too. `info`: the part of the log-in response that describes the story.
 Task<Result<>> GameService::UpdateStory(Records::DramaInfo info) {
   const std::optional<Records::DramaPackageInfo> package = FindStoryPackage(info);
   if (!package) {
@@ -87,6 +87,7 @@ Task<Result<>> GameService::UpdateStory(Records::DramaInfo info) {
   if (loaded) co_return loaded;
 
   story = previousStory;
+  // The list may already contain the files of the new version.
   resources.reset();
   if (!story.IsLoaded()) co_return loaded;
   Log::Warning("Unable to load the latest version of the story: " + loaded.error().message);
@@ -113,8 +114,9 @@ void GameService::ApplyLoginResponse(const Records::LoginResponse& response) {
 
   if (onLoggedIn) onLoggedIn(status.userId);
   saveVersions.Load(*language, status.userId);
-  // If the response to an earlier payment was lost, compare the balances to find out whether it was
-  // processed. Leave out the tickets of the log-in bonus, which would hide the decrease.
+  // If the response to an earlier payment was lost, compare the balance with the one before the payment to
+  // find out whether it was processed. Leave out the tickets of the log-in bonus, which would hide the
+  // decrease.
   payments.ResolvePendingPaymentAtLogin(bonus.tickets);
 }
 

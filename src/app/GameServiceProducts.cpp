@@ -50,12 +50,12 @@ void GameService::UpdatePremiumOptions(const Records::List<Records::PurchasedLoc
                                        int serverEpisodeId) {
   // Keep the old list if there is no new one: premium options that aren't in the list would be free.
   if (!products) return;
-  if (!localProducts) localProducts.emplace();
-  std::erase_if(*localProducts, [serverEpisodeId](const LocalProductEntry& entry) {
+  if (!premiumOptions) premiumOptions.emplace();
+  std::erase_if(*premiumOptions, [serverEpisodeId](const PremiumOption& entry) {
     return serverEpisodeId == AllEpisodes || entry.serverEpisodeId == serverEpisodeId;
   });
   for (const Records::PurchasedLocalProduct& product : Records::NonNullElements(products)) {
-    LocalProductEntry& entry = localProducts->emplace_back();
+    PremiumOption& entry = premiumOptions->emplace_back();
     entry.id = product.product_key.value_or("");
     entry.price = product.ruby_price;
     entry.ticketPrice = product.ticket_price;
@@ -66,29 +66,29 @@ void GameService::UpdatePremiumOptions(const Records::List<Records::PurchasedLoc
   }
 }
 
-std::optional<GameService::LocalProductEntry> GameService::FindPremiumOption(
-    const std::string& productId) const {
-  if (!localProducts) return {};
-  const auto found = std::ranges::find(*localProducts, productId, &LocalProductEntry::id);
-  return found == localProducts->end() ? std::nullopt : std::optional(*found);
+std::optional<GameService::PremiumOption> GameService::FindPremiumOption(const std::string& productId) const {
+  if (!premiumOptions) return {};
+  const auto found = std::ranges::find(*premiumOptions, productId, &PremiumOption::id);
+  return found == premiumOptions->end() ? std::nullopt : std::optional(*found);
 }
 
 Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() const {
-  if (!localProducts) return Fail("Unable to get local products");
-  return std::vector<LocalProduct>(localProducts->begin(), localProducts->end());
+  if (!premiumOptions) return Fail("Unable to get local products");
+  return std::vector<LocalProduct>(premiumOptions->begin(), premiumOptions->end());
 }
 
-// Buys a premium option. Returns the updated premium options and the player's new balances.
+// Buys a premium option, which the server calls a local product. Returns the updated premium options and the
+// player's new balances.
 Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string productId, int count) {
-  const std::optional<LocalProductEntry> option = FindPremiumOption(productId);
+  const std::optional<PremiumOption> option = FindPremiumOption(productId);
   if (!option) co_return Fail("Local product not found");
-  const Payments::Request purchase = [&] {
+  const Payments::Request sendPurchaseRequest = [&] {
     return SendAndUpdateAccount(api.RequestLocalPurchase(productId, count, option->dramaId,
                                                          option->serverEpisodeId, option->chapterId),
                                 option->serverEpisodeId);
   };
   const Payments::Payment payment{.id = "product " + productId, .productId = productId};
-  const Result<UserStatus> newStatus = co_await Pay(payment, purchase);
+  const Result<UserStatus> newStatus = co_await Pay(payment, sendPurchaseRequest);
   if (!newStatus) co_return tl::unexpected(newStatus.error());
   co_return LocalPurchase{*GetLocalProducts(), *newStatus};
 }
@@ -132,7 +132,7 @@ Task<Result<>> GameService::DownloadShopProducts() {
 Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string offerId) {
   const std::optional<Records::ExchangeItem> item = FindExchangeItem(offerId);
   if (!item) co_return Fail("Product with id " + offerId + " not Found");
-  const Payments::Request exchange = [&] {
+  const Payments::Request sendExchangeRequest = [&] {
     const int costCurrencyId = static_cast<int>(item->ex_asset_group_id);
     return SendAndUpdateAccount(
         api.RequestExchange(item->asset_id, item->asset_num, costCurrencyId, item->ex_asset_num));
@@ -140,7 +140,7 @@ Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string o
   const Payments::Payment payment{.id = "exchange " + offerId,
                                   .currency = ConvertCurrency(item->ex_asset_group_id),
                                   .cost = item->ex_asset_num};
-  co_return co_await Pay(payment, exchange);
+  co_return co_await Pay(payment, sendExchangeRequest);
 }
 
 // An offer's id is its index in the list.
@@ -158,7 +158,7 @@ Task<Result<>> GameService::ResolvePendingPayment() {
 // --- Payments::Account
 
 int GameService::PurchaseCount(const std::string& productId) const {
-  const std::optional<LocalProductEntry> option = FindPremiumOption(productId);
+  const std::optional<PremiumOption> option = FindPremiumOption(productId);
   return option ? option->count : 0;
 }
 

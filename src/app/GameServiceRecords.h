@@ -53,13 +53,11 @@ struct GameServiceRecords {
     int requiredFreeBuffer = 1;
     int requiredFreeSpace = 1;
 
-    static constexpr auto Fields() {
-      return Members(Field{"app_open_timeout", &GameConstants::appOpenTimeout},
-                     Field{"max_name_size", &GameConstants::maxNameSize},
-                     Field{"download_limit", &GameConstants::downloadLimit},
-                     Field{"required_free_buffer", &GameConstants::requiredFreeBuffer},
-                     Field{"required_free_space", &GameConstants::requiredFreeSpace});
-    }
+    static constexpr auto Fields = Members(Field{"app_open_timeout", &GameConstants::appOpenTimeout},
+                                           Field{"max_name_size", &GameConstants::maxNameSize},
+                                           Field{"download_limit", &GameConstants::downloadLimit},
+                                           Field{"required_free_buffer", &GameConstants::requiredFreeBuffer},
+                                           Field{"required_free_space", &GameConstants::requiredFreeSpace});
   };
 
   /// The rewards that the player has received for logging in, and those that can be earned by watching a
@@ -100,7 +98,7 @@ struct GameServiceRecords {
     std::optional<UserStatus> status;
   };
 
-  /// A premium option in the story.
+  /// A premium option in the story. The server calls it a local product.
   struct LocalProduct {
     std::string id;
     /// `price` is in rubies.
@@ -167,6 +165,7 @@ struct GameServiceRecords {
     /// If the player watches a video ad, the prize is multiplied by `ad + 1`.
     int ad = 0;
     std::string adNetwork;
+    /// Whether the next round can start now. Otherwise, it can start at `availableAt`, in Unix seconds.
     bool isAvailable = false;
     int availableAt = 0;
   };

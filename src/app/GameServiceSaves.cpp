@@ -18,7 +18,7 @@ Task<Result<std::optional<SaveData>>> GameService::ConvertSaveData(Records::Prog
   if (const auto save = ReadSaveInCurrentFormat(record)) co_return save;
 
   // In records of older versions, `data` holds only variables, and `command_id` is the number of a command.
-  // In current records, it is the number of the save: see `SaveVersions`.
+  // In current records, it is the save's revision: see `SaveVersions`.
   const auto position = story.FindRecordedChapter(record);
   if (!position) co_return std::nullopt;
   const StoryPackage::Chapter& chapter = story.ChapterAt(*position);
@@ -55,13 +55,13 @@ std::optional<SaveData> GameService::ReadSaveInCurrentFormat(const Records::Prog
   return save;
 }
 
-// Returns the chapter in which a save continues. The server stores the chapter's ID and its number in the
-// episode. If the story was updated, they can lead to different chapters.
+// Returns the chapter in which a save continues. `save` contains the chapter's ID, and the server's record of
+// this save contains the chapter's number. After an update of the story, they can lead to different chapters.
 std::optional<StoryPackage::ChapterPosition> GameService::FindSavedChapter(
     const SaveData& save, const Records::ProgressRecord& record) const {
   const auto chapterById = story.FindChapter(save.chapterId);
-  // A save that this device hasn't synced yet may come from a version of the story in which the ID belonged
-  // to another chapter.
+  // Trust the ID only in the save that this device synced last. Any other save may come from a version of the
+  // story in which the ID belonged to another chapter.
   const bool isIdReliable = saveVersions.IsLastSyncedSave(record);
   if (chapterById && isIdReliable) return chapterById;
 

@@ -22,11 +22,10 @@ struct LocalUserSettings : PlaybackSettings {
   void Write() const;
 
   using Base = PlaybackSettings;
-  static constexpr auto Fields() {
-    return Members(Field{"language", &LocalUserSettings::language},
-                   Field{"lastAskedForReviewTime", &LocalUserSettings::lastAskedForReviewTime},
-                   Field{"userReviewedAsPerfect", &LocalUserSettings::userReviewedAsPerfect});
-  }
+  static constexpr auto Fields =
+      Members(Field{"language", &LocalUserSettings::language},
+              Field{"lastAskedForReviewTime", &LocalUserSettings::lastAskedForReviewTime},
+              Field{"userReviewedAsPerfect", &LocalUserSettings::userReviewedAsPerfect});
 
  private:
   const LocalFileStore* files = nullptr;

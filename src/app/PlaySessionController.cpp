@@ -9,14 +9,14 @@ namespace Plotvane {
 
 // Registers the handlers for events of the story, the game UI, the menu and the local save.
 PlaySessionController::PlaySessionController(Environment environment) : environment(environment) {
-  environment.stage.player.content->SetListener(this);
+  environment.stage.storyPlayer.content->SetListener(this);
   environment.stage.presenter->SetListener(this);
-  environment.stage.player.engine.onDecision = [this](const Engine::Target& next) {
+  environment.stage.storyPlayer.engine.onDecision = [this](const Engine::Target& next) {
     SaveAndUploadPosition(next);
   };
   // Save the backlog, the list of texts already shown, together with the player's position.
-  environment.saves.beforeWrite = [&player = environment.stage.player] {
-    if (player.backlog) player.backlog->Save();
+  environment.saves.beforeWrite = [&storyPlayer = environment.stage.storyPlayer] {
+    if (storyPlayer.backlog) storyPlayer.backlog->Save();
   };
   environment.saves.onFailure = [this] { ShowSaveFailureOnce(); };
   environment.menu.SetButtonsVisible(false);
@@ -25,9 +25,9 @@ PlaySessionController::PlaySessionController(Environment environment) : environm
 }
 
 PlaySessionController::~PlaySessionController() {
-  environment.stage.player.content->SetListener(nullptr);
+  environment.stage.storyPlayer.content->SetListener(nullptr);
   environment.stage.presenter->SetListener(nullptr);
-  environment.stage.player.engine.onDecision = {};
+  environment.stage.storyPlayer.engine.onDecision = {};
   environment.saves.beforeWrite = environment.saves.onFailure = {};
 }
 
@@ -41,7 +41,7 @@ void PlaySessionController::Init(std::shared_ptr<const Drama::DramaData> newStor
 void PlaySessionController::Close() {
   currentTask.Stop();
   environment.stage.presenter->CloseDialogs();
-  environment.stage.player.engine.Reset();
+  environment.stage.storyPlayer.engine.Reset();
   HideHeadersAndMenuButtons();
 }
 
@@ -52,7 +52,7 @@ void PlaySessionController::HideHeadersAndMenuButtons() {
   SetMenuButtonsVisibleAtChapterEnd(false);
 }
 
-void PlaySessionController::SetVisibilityFlag(bool& flag, bool visible) {
+void PlaySessionController::SetFlagAndUpdateMenu(bool& flag, bool visible) {
   wasTapIgnored = false;
   flag = visible;
   UpdateMenuButtons();
@@ -67,8 +67,8 @@ void PlaySessionController::UpdateMenuButtons() {
 
 void PlaySessionController::SavePosition(const Engine::Target& resumeTarget, bool delayWrite) {
   // The story can't resume at a command that the chapter doesn't have.
-  if (resumeTarget && !environment.stage.player.engine.HasCommand(*resumeTarget)) return;
-  environment.stage.player.backlog->SetResumePosition(resumeTarget);
+  if (resumeTarget && !environment.stage.storyPlayer.engine.HasCommand(*resumeTarget)) return;
+  environment.stage.storyPlayer.backlog->SetResumePosition(resumeTarget);
   environment.saves.SetCommand(resumeTarget, delayWrite);
 }
 
@@ -85,8 +85,8 @@ void PlaySessionController::ShowSaveFailureOnce() {
 
 // --- Events of the story
 
-void PlaySessionController::OnInput(const Engine::Target& nextTarget) {
-  SavePosition(nextTarget, /*delayWrite=*/true);
+void PlaySessionController::OnInput(const Engine::Target& nextCommandId) {
+  SavePosition(nextCommandId, /*delayWrite=*/true);
 }
 
 bool PlaySessionController::OnChoice(const std::string& commandId, const std::string& nextCommandId,
@@ -105,7 +105,7 @@ void PlaySessionController::OnPause(bool paused) {
 }
 
 std::string PlaySessionController::GetBacklogText() {
-  const auto& backlog = environment.stage.player.backlog;
+  const auto& backlog = environment.stage.storyPlayer.backlog;
   return backlog ? backlog->GetText() : "";
 }
 
@@ -137,11 +137,12 @@ void PlaySessionController::BuyPremium(const std::string& productId, std::functi
 // Buys the product that the player needs to choose a premium option. Calls `onBought` if the player owns it
 // afterwards, even if it wasn't bought just now.
 Task<> PlaySessionController::BuyProduct(std::string productId, std::function<void()> onBought) {
+  // Resolve a pending payment first: it may have been for this product.
   const bool isResolved = co_await TryResolvePendingPayment();
   if (!isResolved) co_return;
   const auto product = FindProductToBuy(productId);
-  if (!product) {
-    // The pending payment was for this product and has been processed.
+  const bool isAlreadyBought = !product;
+  if (isAlreadyBought) {
     onBought();
     co_return;
   }

@@ -32,6 +32,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   std::function<void()> uploadSave;
   /// Downloads the next chapter's files. Returns false if the chapter can't be started.
   std::function<Task<bool>()> downloadNextChapter;
+  /// Starts the chapter of the save on this device. Called after the server has sent a new save.
   std::function<void()> playFromSave;
   std::function<void(const GameService::UserStatus&)> applyUserStatus;
   std::function<Task<>(std::string message)> showError;
@@ -51,7 +52,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
  private:
   // Implementation of Content::IListener
 
-  void OnInput(const Engine::Target& nextTarget) override;
+  void OnInput(const Engine::Target& nextCommandId) override;
   bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
                 const std::string& productId) override;
   void OnYesNoAnswer(const std::string& nextCommandId) override { SaveAndUploadPosition(nextCommandId); }
@@ -69,20 +70,23 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   int GetPremiumPrice(const std::string& productId) override;
   void BuyPremium(const std::string& productId, std::function<void()> onBought) override;
   std::string GetBacklogText() override;
-  void OnTextBoxVisible(bool visible) override { SetVisibilityFlag(textBoxVisible, visible); }
-  void OnChoicesVisible(bool visible) override { SetVisibilityFlag(choicesVisible, visible); }
-  void OnBacklogVisible(bool visible) override { SetVisibilityFlag(backlogVisible, visible); }
-  void OnQuickTimeGameVisible(bool visible) override { SetVisibilityFlag(quickTimeVisible, visible); }
+  void OnTextBoxVisible(bool isNowVisible) override { SetFlagAndUpdateMenu(textBoxVisible, isNowVisible); }
+  void OnChoicesVisible(bool isNowVisible) override { SetFlagAndUpdateMenu(choicesVisible, isNowVisible); }
+  void OnBacklogVisible(bool isNowVisible) override { SetFlagAndUpdateMenu(backlogVisible, isNowVisible); }
+  void OnQuickTimeGameVisible(bool isNowVisible) override {
+    SetFlagAndUpdateMenu(quickTimeVisible, isNowVisible);
+  }
 
   void HideHeadersAndMenuButtons();
-  /// Sets a member such as `textBoxVisible`, and updates the menu buttons.
-  void SetVisibilityFlag(bool& flag, bool visible);
+  /// Sets a member such as `textBoxVisible`, and shows or hides the menu buttons accordingly.
+  void SetFlagAndUpdateMenu(bool& flag, bool visible);
   /// Shows or hides the menu buttons while the player decides how to continue after a chapter.
-  void SetMenuButtonsVisibleAtChapterEnd(bool visible) { SetVisibilityFlag(chapterEndVisible, visible); }
+  void SetMenuButtonsVisibleAtChapterEnd(bool visible) { SetFlagAndUpdateMenu(chapterEndVisible, visible); }
   /// Shows the menu buttons while the player reads or chooses, but not during a quick-time event.
   void UpdateMenuButtons();
 
-  /// Saves on the device at which command the story will resume. `delayWrite`: whether to debounce the write.
+  /// Saves the position, the command at which the story will resume, on this device. `delayWrite`: whether to
+  /// debounce the write.
   void SavePosition(const Engine::Target& resumeTarget, bool delayWrite);
   /// Like `SavePosition`, but without a delay, and also uploads the save to the server.
   void SaveAndUploadPosition(const Engine::Target& nextTarget);
@@ -101,7 +105,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
 
   // Functions that end, restart and change chapters (ChapterEnds.cpp)
 
-  Task<> ProcessEndChapter();
+  Task<> HandleChapterEnd();
   Task<std::optional<GameService::ChapterEnd>> SendChapterEnd();
   Task<> ShowChapterBonus(GameService::ChapterEnd end);
   void ShowChapterEndMenu();

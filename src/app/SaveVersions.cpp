@@ -31,25 +31,25 @@ SaveVersions::Version SaveVersions::GetLastSyncedVersion(int serverEpisodeId) co
   return found == record.episodes.end() ? Version() : found->second;
 }
 
-int SaveVersions::GetOrAssignSaveNumber(int serverEpisodeId, const SaveData& save) {
+int SaveVersions::GetOrAssignRevision(int serverEpisodeId, const SaveData& save) {
   const Version last = GetLastSyncedVersion(serverEpisodeId);
   const bool isUnchanged = last.digest == DigestOf(save);
-  return isUnchanged ? last.number : AssignNextSaveNumber(serverEpisodeId, save);
+  return isUnchanged ? last.number : AssignNextRevision(serverEpisodeId, save);
 }
 
-int SaveVersions::AssignNextSaveNumber(int serverEpisodeId, const SaveData& save) {
-  const int number = GetLastSyncedVersion(serverEpisodeId).number + 1;
-  Set(serverEpisodeId, {.number = number, .digest = DigestOf(save)});
-  // Store the number before the upload: the process may be killed before the response arrives.
+int SaveVersions::AssignNextRevision(int serverEpisodeId, const SaveData& save) {
+  const int revision = GetLastSyncedVersion(serverEpisodeId).number + 1;
+  Set(serverEpisodeId, {.number = revision, .digest = DigestOf(save)});
+  // Store the revision before the upload: the process may be killed before the response arrives.
   Write();
-  return number;
+  return revision;
 }
 
 SaveVersions::Version SaveVersions::VersionOf(const Records::ProgressRecord& serverSave) {
   return {.number = serverSave.command_id, .digest = SaveDataJson::Digest(serverSave.data.value_or(""))};
 }
 
-void SaveVersions::SetLastReceivedSave(const Records::ProgressRecord& serverSave) {
+void SaveVersions::ContinueFrom(const Records::ProgressRecord& serverSave) {
   Set(serverSave.episode_id, VersionOf(serverSave));
 }
 

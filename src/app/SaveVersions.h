@@ -11,11 +11,11 @@ namespace Plotvane {
 class LocalFileStore;
 class RecordTypes;
 
-/// Decides whether the local or the server's save is newer. The server keeps one save per episode, with a
-/// number that increases each time the player reaches a new position on any device. This class remembers the
-/// number and the digest of the last save that this device sent or received. The local save is the newest if
-/// the server still has that same save, or one with a lower number. If two devices were used at the same
-/// time, the one that uploaded more positions wins.
+/// Decides whether the local or the server's save is newer. The server keeps one save per episode. The save's
+/// revision is a number that increases each time the player reaches a new position on any device; the server
+/// calls it `command_id`. This class remembers the revision and the digest of the last save that this device
+/// sent or received. The local save is the newest if the server still has that same save, or one with a lower
+/// revision. If two devices were used at the same time, the one that uploaded more positions wins.
 class SaveVersions {
  public:
   using Version = Data::SaveNote;
@@ -28,19 +28,21 @@ class SaveVersions {
 
   // `serverEpisodeId` is the `episode_id` of the server's records.
 
-  /// Returns the version that this device last sent or received. Its number is 0 if there is none.
+  /// Returns the version that this device last sent or received. Its revision (`number`) is 0 if there is
+  /// none.
   Version GetLastSyncedVersion(int serverEpisodeId) const;
 
-  /// Returns the number with which a save is uploaded. An unchanged save keeps its number: a higher one could
-  /// replace a newer save from another device.
-  int GetOrAssignSaveNumber(int serverEpisodeId, const SaveData& save);
-  /// Returns the next save number, even if the save is unchanged. Used when the player ends or starts a
-  /// chapter: the server may refuse a save whose number it already has, and the story can't continue without
-  /// these requests.
-  int AssignNextSaveNumber(int serverEpisodeId, const SaveData& save);
+  /// Returns the revision with which a save is uploaded. An unchanged save keeps its revision: a higher one
+  /// could replace a newer save from another device.
+  int GetOrAssignRevision(int serverEpisodeId, const SaveData& save);
+  /// Returns a new revision, even if the save is unchanged. Use this for requests that end or start a
+  /// chapter: the server may refuse a revision that it already has, and the story can't continue until the
+  /// request succeeds.
+  int AssignNextRevision(int serverEpisodeId, const SaveData& save);
 
-  /// Sets the last save that this device has received. Call `Write` to store its version on the disk.
-  void SetLastReceivedSave(const Records::ProgressRecord& serverSave);
+  /// Makes the server's save the last synced one, so that the next revision follows its revision. Call
+  /// `Write` to store this on the disk.
+  void ContinueFrom(const Records::ProgressRecord& serverSave);
   /// Writes the versions to the file asynchronously.
   void Write() const;
 

@@ -27,8 +27,8 @@ namespace Plotvane {
 /// Shows a story in a window and plays its audio. Draws from back to front: the scene, the snapshots of
 /// running transitions, then the UI.
 ///
-/// Start chapters through `player`. Listen to `player.content` for events of the story, and to `presenter`
-/// for what the player does in its UI.
+/// Start chapters through `storyPlayer`. Listen to `storyPlayer.content` for events of the story, and to
+/// `presenter` for what the player does in its UI.
 class Stage {
  public:
   struct Options {
@@ -50,8 +50,8 @@ class Stage {
                                        const Options& options, std::string& error);
   ~Stage();
 
-  /// Sets the story's language, such as "ja" or "日本語". It determines the folder of the backlog, and how lines
-  /// of text are broken.
+  /// Sets the story's language, such as "ja" or "日本語". It determines the folder of the backlog, and how
+  /// lines of text are broken.
   void SetStoryLanguage(const std::string& language);
 
   /// Advances everything by one frame. The story's clock is stopped while a state is being loaded.
@@ -73,7 +73,7 @@ class Stage {
   void StepEngine(float seconds, const Input& input, const Ui::InputResult& uiResult);
   bool ShouldSimulateTap(const Input& input, const Ui::InputResult& uiResult) const;
   FrameInput MakeStoryInput(float seconds, const Input& input, const Ui::InputResult& uiResult) const;
-  void AddTapOnActivatedObject(FrameInput& storyInput);
+  void AddTapOnObjectActivatedByKeyboard(FrameInput& storyInput);
   /// Passes the scene's clickable objects to the UI, which makes them selectable by keyboard.
   void UpdateClickables();
   void AdvanceMemoryTrimTimer(float secondsSinceLastFrame);
@@ -96,7 +96,7 @@ class Stage {
   VideoPlayers videos;
   Ui::Canvas canvas;
   LocalizedText texts;
-  StoryPlayer player;
+  StoryPlayer storyPlayer;
   std::shared_ptr<Scene2D> scene;
   std::shared_ptr<SceneTransitions> transitions;
   std::shared_ptr<QuickTimeEvents> quickTimeEvents;

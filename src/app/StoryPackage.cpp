@@ -26,7 +26,7 @@ const StoryPackage::Chapter* StoryPackage::FindNextChapter(
   return IsLoaded() ? data->drama->FindNextChapter(chapterId) : nullptr;
 }
 
-int StoryPackage::ServerEpisodeIdOf(const std::optional<std::string>& chapterId) const {
+int StoryPackage::ServerEpisodeIdForChapter(const std::optional<std::string>& chapterId) const {
   const auto position = FindChapter(chapterId);
   const bool isListed = position && serverEpisodes && position->episode < serverEpisodes->size();
   return isListed ? (*serverEpisodes)[position->episode].episode_id : 0;

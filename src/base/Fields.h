@@ -14,26 +14,23 @@ template <class Record, class Value>
 Field(std::string_view, Value Record::*) -> Field<Record, Value>;
 
 /// Creates a list of members: a function that calls its argument with each member in turn. (A std::tuple
-/// would double the compile time.)
-template <class... Member>
-constexpr auto Members(Member... members) {
-  return [=](auto&& visit) { (visit(members), ...); };
-}
+/// would double the compile time. `Members` is an object, not a function, because argument-dependent lookup
+/// would instantiate the members' types while their classes are still incomplete.)
+inline constexpr auto Members = [](auto... members) { return [=](auto&& visit) { (visit(members), ...); }; };
 
 /// A record that describes its stored members, so that it can be read, written and compared:
 ///
 ///   struct Wallet {
 ///     int ticket = 0, ruby = 0;
-///     static constexpr auto Fields() {
-///       return Members(Field{"ticket", &Wallet::ticket}, Field{"ruby", &Wallet::ruby});
-///     }
+///     static constexpr auto Fields =
+///         Members(Field{"ticket", &Wallet::ticket}, Field{"ruby", &Wallet::ruby});
 ///   };
 ///
 /// A record that derives from another one declares it with `using Base = Command;` and lists only its own
 /// members.
 template <class Record>
 concept HasFields = requires {
-  Record::Fields();
+  Record::Fields;
 };
 
 template <class Record>
@@ -45,7 +42,7 @@ concept HasFieldsAndBase = HasFields<Record> && requires {
 template <HasFields Record, class Visit>
 constexpr void ForEachField(Visit&& visit) {
   if constexpr (HasFieldsAndBase<Record>) ForEachField<typename Record::Base>(visit);
-  Record::Fields()(visit);
+  Record::Fields(visit);
 }
 
 }  // namespace Plotvane

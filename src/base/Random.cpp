@@ -68,7 +68,7 @@ std::string NewGuid() {
   bytes[6] = static_cast<unsigned char>(0x40 | (bytes[6] & 0x0F));
   bytes[8] = static_cast<unsigned char>(0x80 | (bytes[8] & 0x3F));
   std::string text = FormatGuid(bytes);
-  // Leave no copy of a possible password in the buffer.
+  // Erase the GUID from the buffer: it may become a password.
   OPENSSL_cleanse(bytes.data(), bytes.size());
   return text;
 }

@@ -45,7 +45,7 @@ class CommandEffects {
   /// match, the first one is used.
   template <class CommandType, class Effect>
   void RegisterEffect(RunPolicy policy, Effect effect) {
-    RegisterHandler<CommandType>(
+    RegisterCommandHandler<CommandType>(
         [=](CommandTimeline& timeline, const std::shared_ptr<CommandType>& command, IResources& resources) {
           AddEvent(timeline, command, resources, policy, effect);
         });
@@ -58,7 +58,7 @@ class CommandEffects {
   /// type when it places texts and resumes saved games.
   template <class CommandType, class Effect>
   void RegisterBlockingCommand(Effect effect) {
-    RegisterHandler<CommandType>(
+    RegisterCommandHandler<CommandType>(
         [=](CommandTimeline& timeline, const std::shared_ptr<CommandType>& command, IResources& resources) {
           AddEvent(timeline, command, resources, RunPolicy::NotInFastForward, effect);
           timeline.AddSegment();
@@ -67,12 +67,12 @@ class CommandEffects {
 
   /// Registers a function that adds the timeline entries of a command, for commands that need more than one
   /// event. The function is called while the command's state is being prepared.
-  template <class CommandType, class AddEntries>
-  void RegisterHandler(AddEntries addEntries) {
+  template <class CommandType, class CommandHandler>
+  void RegisterCommandHandler(CommandHandler handler) {
     handlers.push_back(
         {[](const Command& command) { return dynamic_cast<const CommandType*>(&command) != nullptr; },
          [=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-           addEntries(timeline, std::dynamic_pointer_cast<CommandType>(command), resources);
+           handler(timeline, std::dynamic_pointer_cast<CommandType>(command), resources);
          }});
   }
 

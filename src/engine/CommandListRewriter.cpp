@@ -37,10 +37,12 @@ CommandPtr MakeWait(const Commands::Content& content, const std::optional<std::s
 
 }  // namespace
 
-// Splits each line of the story (`Content`) into two commands: `Text` shows the line, together with the first
-// command after the previous wait, and `WaitInput` waits for the player's tap at the line's start time.
-// Example: PlaySFX at 0 s and Content at 1 s become Text at 0 s, PlaySFX at 0 s and WaitInput at 1 s. If the
-// line is the last command, the tap leads to the state `nextStateID`.
+// Replaces each line of the story (`Content`) with two commands. `Text` shows the line. It is inserted right
+// after the previous wait for the player, so that the line is visible while the commands before the next wait
+// run. `WaitInput` takes the place of the line and waits for a tap. If the line is the last command, the tap
+// leads to the state `nextStateID`.
+//
+// Example: PlaySFX at 0 s and Content at 1 s become Text at 0 s, PlaySFX at 0 s and WaitInput at 1 s.
 CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID) {
   const CommandList source = UpdateLegacyCommands(commands);
   CommandList result;
@@ -55,7 +57,7 @@ CommandList Rewrite(const CommandList& commands, const std::optional<std::string
       continue;
     }
 
-    // Show the text together with the first command after the previous wait.
+    // The text appears at the same time as the command before which it is inserted.
     const bool hasEarlierCommand = textIndex < result.size();
     const float textTime = hasEarlierCommand ? result[textIndex]->startTime : content->startTime;
     result.insert(result.begin() + static_cast<std::ptrdiff_t>(textIndex), MakeText(*content, textTime));

@@ -16,12 +16,12 @@ CommandTimeline::CommandTimeline(ConditionCheck checkCondition) : checkCondition
   Clear();
 }
 
-// Removes all entries and resets the clock. If a callback calls this, the timeline is cleared when all
-// callbacks have returned: running callbacks must not be destroyed.
 void CommandTimeline::Clear() {
-  if (IsCalledByCallback()) {
+  if (IsInsideCallback()) {
+    // Running callbacks must not be destroyed: only cancel the remaining entries, and clear the timeline when
+    // all callbacks have returned.
     isPlaybackCanceled = true;
-    isClearRequested = true;
+    isClearDeferred = true;
     return;
   }
   segments.assign(1, TimelineSegment(/*startMs=*/0));
@@ -30,10 +30,10 @@ void CommandTimeline::Clear() {
   currentSegment = 0;
   timeMs = 0;
   speed = 1;
-  span.reset();
+  selectedSpan.reset();
   hasStarted = false;
-  requestedJump.reset();
-  isClearRequested = false;
+  deferredJump.reset();
+  isClearDeferred = false;
   isPlaybackCanceled = false;
 }
 
@@ -56,8 +56,8 @@ void CommandTimeline::AddEvent(const std::string& id, const std::string& conditi
 }
 
 // Adds an interpolation: while it is running, each frame calls `callback` with the progress, which goes from
-// 0 to 1. Use an `order` above 0 if the callback depends on the positions of other objects: it is then called
-// a second time after all objects have moved.
+// 0 to 1. If the callback depends on the positions of other objects, pass an `order` above 0: it is then
+// called again after all objects have moved.
 void CommandTimeline::AddLerp(const std::string& id, float startSeconds, float durationSeconds,
                               LerpCallback callback, int order) {
   const int durationMs = ToMs(durationSeconds);
@@ -112,7 +112,8 @@ bool CommandTimeline::IsInCurrentSegment(const std::string& entryId) const {
 }
 
 int CommandTimeline::GetEnd() const {
-  return span ? AddMs(span->startMs, span->lengthMs) : segments[currentSegment].EndMs();
+  return selectedSpan ? AddMs(selectedSpan->startMs, selectedSpan->lengthMs)
+                      : segments[currentSegment].EndMs();
 }
 
 float CommandTimeline::GetEndSeconds() const {
@@ -128,7 +129,7 @@ float CommandTimeline::GetRemaining() const {
 // --- Playing
 
 void CommandTimeline::Advance(int fromMs, int toMs) {
-  DeferRequestsDuring([&] {
+  DeferJumpAndClearDuring([&] {
     PlayEntries(segments[currentSegment].Entries(), fromMs, toMs, isPlaybackCanceled);
     timeMs = toMs;
   });
@@ -136,14 +137,15 @@ void CommandTimeline::Advance(int fromMs, int toMs) {
 
 // Plays the current segment from its start up to `toMs`, even if it has been played before.
 void CommandTimeline::PlayFromStart(int toMs) {
-  Advance(BeforeStart, ClampToSpan(toMs));
+  Advance(BeforeStartMs, ClampToSpan(toMs));
 }
 
-// Advances the clock by the duration of a frame, and plays everything that is due by then. At `GetEnd`, the
-// clock stops or, in a loop, continues at the start of the loop.
+// Advances the clock by the duration of a frame, and plays everything that is due by then. The clock stops at
+// the end of the current segment or, after `SetSpan`, of the selected part. If that part is a loop, the clock
+// continues at its start.
 void CommandTimeline::Tick(float seconds) {
   const int newTimeMs = AddMs(timeMs, ToMs(speed * seconds));
-  // Events can't be undone. To run backwards, play the segment again up to the earlier time.
+  // Events can't be undone. To run backwards, play the current segment from its start up to the earlier time.
   if (speed < 0) return PlayFromStart(newTimeMs);
   // The first tick also plays the events at 0 ms.
   if (!hasStarted) {
@@ -154,20 +156,21 @@ void CommandTimeline::Tick(float seconds) {
   const int endMs = GetEnd();
   if (newTimeMs <= endMs) {
     Advance(timeMs, newTimeMs);
-  } else if (span && span->loop) {
+  } else if (selectedSpan && selectedSpan->loop) {
     RestartLoop(newTimeMs);
   } else if (timeMs < endMs) {
     Advance(timeMs, endMs);
   }
 }
 
-// Continues at the start of the loop after its end has been reached. Example: in a loop from 1000 to 3000 ms,
-// the clock would be at 3200 ms without the loop, and is set to 1200 ms.
-void CommandTimeline::RestartLoop(int timeWithoutLoopMs) {
-  if (span->lengthMs > 0) {
-    PlayFromStart(span->startMs + (timeWithoutLoopMs - span->startMs) % span->lengthMs);
-  } else if (timeMs != span->startMs) {
-    PlayFromStart(span->startMs);
+// Continues at the start of the loop when the clock has passed its end. `unwrappedTimeMs`: the time that the
+// clock would have without the loop. Example: in a loop from 1000 to 3000 ms, 3200 ms becomes 1200 ms.
+void CommandTimeline::RestartLoop(int unwrappedTimeMs) {
+  const Span& loop = *selectedSpan;
+  if (loop.lengthMs > 0) {
+    PlayFromStart(loop.startMs + (unwrappedTimeMs - loop.startMs) % loop.lengthMs);
+  } else if (timeMs != loop.startMs) {
+    PlayFromStart(loop.startMs);
   }
 }
 
@@ -178,35 +181,36 @@ void CommandTimeline::SetTime(float seconds) {
 
 void CommandTimeline::SetSpan(float startSeconds, float endSeconds, bool loop) {
   const int lengthMs = std::max(0, ToMs(endSeconds - startSeconds));
-  span = {.startMs = ToMs(startSeconds), .lengthMs = lengthMs, .loop = loop};
+  selectedSpan = {.startMs = ToMs(startSeconds), .lengthMs = lengthMs, .loop = loop};
   timeMs = ClampToSpan(timeMs);
   PlayFromStart(timeMs);
 }
 
 int CommandTimeline::ClampToSpan(int newTimeMs) const {
-  const int startMs = span ? span->startMs : 0;
+  const int startMs = selectedSpan ? selectedSpan->startMs : 0;
   return newTimeMs < startMs ? startMs : std::min(newTimeMs, GetEnd());
 }
 
-// Plays everything up to `GetEnd` at once, for example because the player has tapped during an animation.
+// Plays the rest of the current segment (or of the part selected with `SetSpan`) at once, for example because
+// the player has tapped during an animation. Returns false if the clock was already at the end.
 bool CommandTimeline::FinishSpan() {
   const int endMs = GetEnd();
   const bool isBeforeEnd = timeMs < endMs;
-  // Until playback has started, the events at 0 ms are due, too.
-  const int fromMs = hasStarted ? timeMs : BeforeStart;
-  if (fromMs == endMs) return isBeforeEnd;
-
-  hasStarted = true;
-  DeferRequestsDuring([&] {
-    FastForwardEntries(segments[currentSegment].Entries(), fromMs, endMs, isPlaybackCanceled);
-    timeMs = endMs;
-  });
+  // If nothing has been played yet, the events at 0 ms are due, too.
+  const int fromMs = hasStarted ? timeMs : BeforeStartMs;
+  if (fromMs != endMs) {
+    hasStarted = true;
+    DeferJumpAndClearDuring([&] {
+      FastForwardEntries(segments[currentSegment].Entries(), fromMs, endMs, isPlaybackCanceled);
+      timeMs = endMs;
+    });
+  }
   return isBeforeEnd;
 }
 
 void CommandTimeline::SeekToEnd() {
   const int endMs = segments.back().EndMs();
-  DeferRequestsDuring([&] {
+  DeferJumpAndClearDuring([&] {
     for (std::size_t i = 0; i < segments.size(); ++i) {
       currentSegment = i;
       Advance(segments[i].FastForwardStartMs(), endMs);
@@ -214,16 +218,16 @@ void CommandTimeline::SeekToEnd() {
   });
 }
 
-// Clears the timeline or performs a jump, if a callback has requested it. Called when all callbacks have
-// returned.
-void CommandTimeline::PerformRequests() {
+// Called when all callbacks have returned. If one of them has called `Clear` or `JumpImpl`, clears the
+// timeline or performs the jump now.
+void CommandTimeline::PerformDeferredJumpOrClear() {
   playMode = PlayMode::Normal;
-  if (isClearRequested) return Clear();
+  if (isClearDeferred) return Clear();
   isPlaybackCanceled = false;
-  if (!requestedJump) return;
-  const JumpRequest jump = *requestedJump;
-  requestedJump.reset();
-  JumpImpl(jump.targetID, jump.playAfterJump);
+  if (!deferredJump) return;
+  const JumpRequest jump = *deferredJump;
+  deferredJump.reset();
+  PerformJump(jump);
 }
 
 }  // namespace Plotvane

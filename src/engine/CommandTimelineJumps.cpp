@@ -25,22 +25,28 @@ namespace Plotvane {
 
 // Jumps to the entry with the id `targetID` or, without an id, to the start of the timeline. If
 // `playAfterJump` is false, nothing after the target is played. If a callback calls this function, the jump
-// takes place later, in `PerformRequests`.
+// takes place when all callbacks have returned.
 void CommandTimeline::JumpImpl(const JumpTarget& targetID, bool playAfterJump) {
-  if (IsCalledByCallback()) {
-    requestedJump = {targetID, playAfterJump};
-    return;
+  const JumpRequest jump{targetID, playAfterJump};
+  if (IsInsideCallback()) {
+    deferredJump = jump;
+  } else {
+    PerformJump(jump);
   }
-  DeferRequestsDuring([&] {
-    if (targetID) {
-      JumpToEntry(*targetID, playAfterJump);
+}
+
+// Performs a jump immediately. If a callback requests another jump meanwhile, that one follows afterwards.
+void CommandTimeline::PerformJump(const JumpRequest& jump) {
+  DeferJumpAndClearDuring([&] {
+    if (jump.targetID) {
+      JumpToEntry(*jump.targetID, jump.playAfterJump);
     } else {
-      JumpToStart(playAfterJump);
+      JumpToStart(jump.playAfterJump);
     }
     // The jump can replay the event that has requested it. Ignore the repeated request, which could otherwise
     // cause an infinite loop.
-    const bool isRequestedAgain = requestedJump && requestedJump->targetID == targetID;
-    if (isRequestedAgain) requestedJump.reset();
+    const bool isRequestedAgain = deferredJump && deferredJump->targetID == jump.targetID;
+    if (isRequestedAgain) deferredJump.reset();
   });
 }
 
@@ -50,38 +56,46 @@ void CommandTimeline::JumpToStart(bool playAfterJump) {
   currentSegment = 0;
   std::span<const TimelineEntry> entries = segments[0].Entries();
   if (!playAfterJump && !entries.empty()) entries = entries.first(1);
-  PlayEntries(entries, BeforeStart, /*toMs=*/0, isPlaybackCanceled);
+  PlayEntries(entries, BeforeStartMs, /*toMs=*/0, isPlaybackCanceled);
 }
 
-// Jumps to the entry with this id. Does nothing if `playAfterJump` is true and the entry is in the current
-// segment.
+// Jumps to the entry with this id, if there is one.
 void CommandTimeline::JumpToEntry(const std::string& id, bool playAfterJump) {
   if (id.empty()) return;
   const std::optional<EntryPosition> target = FindEntry(id);
   if (!target) return;
-  if (target->segment > currentSegment) {
-    segments[target->segment].enteredFrom = currentSegment;
-    return JumpForward(*target, PlayMode::FinishSegment, playAfterJump);
-  }
+
+  // The current segment is already playing: just let it continue.
   const bool isInCurrentSegment = target->segment == currentSegment;
   if (isInCurrentSegment && playAfterJump) return;
-  // Events can't be undone. To go back, play the timeline again from its start.
-  FastForwardTo(*target, /*firstSegment=*/0, playAfterJump);
+
+  const bool isForwardJump = target->segment > currentSegment;
+  if (isForwardJump) {
+    segments[target->segment].enteredFrom = currentSegment;
+    PlayRestOfSegment(PlayMode::FinishSegment);
+    FastForwardTo(*target, /*firstSegment=*/currentSegment + 1, playAfterJump);
+  } else {
+    // Events can't be undone. To go back, play the timeline again from its start.
+    FastForwardTo(*target, /*firstSegment=*/0, playAfterJump);
+  }
 }
 
 // Continues a saved game at the entry `entryId`. `passedSegments`: the indexes of the segments that the
 // player has passed on the way there.
 void CommandTimeline::Resume(const std::string& entryId, const std::vector<std::size_t>& passedSegments) {
-  StorePath(passedSegments);
+  StorePassedSegments(passedSegments);
   const std::optional<EntryPosition> target = FindEntry(entryId);
-  // If the target is in the first segment, the timeline is played from its start instead.
+  // In the first segment, no jump is needed: the new timeline plays from its start anyway.
   if (!target || target->segment == 0) return;
-  DeferRequestsDuring([&] { JumpForward(*target, PlayMode::ReplaySegment, /*playAfterJump=*/true); });
+  DeferJumpAndClearDuring([&] {
+    PlayRestOfSegment(PlayMode::ReplaySegment);
+    FastForwardTo(*target, /*firstSegment=*/currentSegment + 1, /*playAfterJump=*/true);
+  });
 }
 
-// Stores for each of the `passedSegments` from which segment the player entered it. Jumps back aren't stored,
-// as in `JumpToEntry`.
-void CommandTimeline::StorePath(const std::vector<std::size_t>& passedSegments) {
+// For each of the `passedSegments`, stores the segment from which the player entered it. Jumps back are
+// ignored: `JumpToEntry` doesn't store them either.
+void CommandTimeline::StorePassedSegments(const std::vector<std::size_t>& passedSegments) {
   for (std::size_t i = 1; i < passedSegments.size(); ++i) {
     const std::size_t from = passedSegments[i - 1], to = passedSegments[i];
     const bool isForwardJump = from < to;
@@ -89,32 +103,33 @@ void CommandTimeline::StorePath(const std::vector<std::size_t>& passedSegments) 
   }
 }
 
-// Jumps to a later segment, after playing the rest of the current one.
-void CommandTimeline::JumpForward(const EntryPosition& target, PlayMode currentSegmentMode,
-                                  bool playAfterJump) {
-  playMode = currentSegmentMode;
+// Plays the remaining entries of the current segment at once. Their callbacks can query `newMode`.
+void CommandTimeline::PlayRestOfSegment(PlayMode newMode) {
+  playMode = newMode;
   FinishSpan();
-  FastForwardTo(target, /*firstSegment=*/currentSegment + 1, playAfterJump);
 }
 
 // Moves the clock to the target. Before that, plays all entries from the start of `firstSegment` to the
-// target, so that the scene looks as if the player had read up to there. In segments that the player hasn't
-// read, some entries have no effect, such as texts and assignments.
+// target, because they place the objects of the scene. Segments that the player didn't read on the way to the
+// target, such as the other branch of a choice, are played with `SkipSegment`: their texts and assignments
+// have no effect.
 void CommandTimeline::FastForwardTo(const EntryPosition& target, std::size_t firstSegment,
                                     bool playAfterJump) {
   std::span<const TimelineEntry> targetEntries = segments[target.segment].Entries();
-  const int targetTimeMs = targetEntries[target.entry].startMs;
+  const int targetMs = targetEntries[target.entry].startMs;
 
-  const std::vector<bool> isRead = FindSegmentsReadByPlayer(target.segment);
+  const std::vector<bool> isRead = GetSegmentReadFlags(target.segment);
   for (std::size_t i = firstSegment; i < target.segment; ++i) {
     const PlayMode segmentMode = isRead[i] ? PlayMode::ReplaySegment : PlayMode::SkipSegment;
-    FastForwardSegment(i, segmentMode, segments[i].Entries(), targetTimeMs);
+    // Play up to `targetMs`, not only to the segment's end: callbacks are told how late they run, so that
+    // sounds which would have ended by now don't play.
+    FastForwardSegment(i, segmentMode, segments[i].Entries(), targetMs);
   }
 
   // If the story stops at the target, don't play later entries, even if they are due at the same time.
   if (!playAfterJump) targetEntries = targetEntries.first(target.entry + 1);
-  FastForwardSegment(target.segment, PlayMode::Normal, targetEntries, targetTimeMs);
-  timeMs = targetTimeMs;
+  FastForwardSegment(target.segment, PlayMode::Normal, targetEntries, targetMs);
+  timeMs = targetMs;
 }
 
 // Plays `entries` of a segment from its start up to `toMs`. Sets the current segment and the play mode first,
@@ -127,21 +142,21 @@ void CommandTimeline::FastForwardSegment(std::size_t index, PlayMode newMode,
 }
 
 // Returns for each segment up to `lastSegment` whether the player read it on the way there.
-std::vector<bool> CommandTimeline::FindSegmentsReadByPlayer(std::size_t lastSegment) const {
+std::vector<bool> CommandTimeline::GetSegmentReadFlags(std::size_t lastSegment) const {
   std::vector<bool> isRead(lastSegment + 1);
   for (std::size_t i = lastSegment; i != 0; i = segments[i].enteredFrom) isRead[i] = true;
   isRead[0] = true;
   return isRead;
 }
 
-// Decides what happens to the entries that are still due when an event requests a jump. It depends on the
+// Decides what happens to the entries that are still due when a callback requests a jump. It depends on the
 // target:
 // - an earlier segment: they are canceled, and played when the clock reaches them again
 // - a later segment: they are fast-forwarded, like the rest of the current segment
 // - the current segment: they are played normally
 void CommandTimeline::PrepareForJump(const JumpTarget& targetID) {
-  // Outside of callbacks, no entries are still due.
-  if (!IsCalledByCallback()) return;
+  // Outside of callbacks, all entries that are due have already been played.
+  if (!IsInsideCallback()) return;
   const EntryPosition timelineStart{.segment = 0, .entry = 0};
   const std::optional<EntryPosition> target = targetID ? FindEntry(*targetID) : timelineStart;
   if (!target) return;

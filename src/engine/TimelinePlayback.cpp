@@ -72,8 +72,8 @@ class StepPlayer {
     CatchAndLog("interpolation", [&] { interpolation.callback(progress); });
   }
 
-  // Completes the `dependents` that end before `next` starts, because `next` may use the final positions of
-  // the objects that they move.
+  // Completes the interpolations in `dependents` that end before `next` starts. `next` may use the final
+  // positions of the objects that these interpolations move.
   void CompleteDependentsBefore(const TimelineEntry& next) {
     const bool hasAnyEnded = HasReachedEnd(next.startMs, firstDependentEndMs);
     if (!hasAnyEnded) return;
@@ -117,12 +117,12 @@ std::vector<int> MergeCloseTimes(const std::vector<int>& times) {
   return merged;
 }
 
-/// Divides a period into steps for `FastForwardEntries`, and returns their end times: the start and the end
-/// of each entry, and a time shortly before each end. Example: an interpolation from 1000 to 2000 ms divides
-/// the period from 0 to 5000 ms into steps that end at 1000, 1996, 2000 and 5000 ms.
+/// Returns the times at which `FastForwardEntries` updates the scene: the start and the end of each entry, a
+/// time shortly before each end, and the end of the period. Example: with an interpolation from 1000 to 2000
+/// ms, the period from 0 to 5000 ms has the steps 1000, 1996, 2000 and 5000 ms.
 ///
-/// An object that moves towards another moving object aims at the other's position in the previous step. The
-/// short step before each end keeps that position almost up to date.
+/// The step before each end is for objects that move towards another moving object: they aim at its position
+/// in the previous step, which would otherwise be far from the final one.
 std::vector<int> FindStepEnds(std::span<const TimelineEntry> entries, int fromMs, int toMs) {
   // Must be longer than `RoundingErrorMs`: `MergeCloseTimes` removes shorter steps.
   constexpr int shortStepMs = 4;

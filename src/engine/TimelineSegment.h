@@ -40,7 +40,7 @@ class TimelineSegment {
   /// interpolations that end when the segment starts.
   int FastForwardStartMs() const { return startMs - 3; }
 
-  /// Index of the segment from which the player came to this one. Only jumps to later segments are stored.
+  /// Index of the segment from which the player last jumped forward to this one. Jumps back don't change it.
   std::size_t enteredFrom = 0;
 
  private:

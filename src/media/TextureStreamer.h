@@ -25,7 +25,7 @@ class TextureStreamer {
   /// If the image's texture lacks some of these pixels, loads them in the background.
   void AddPredictedVisibility(const std::string& path, const ImageVisibility& visibility);
   /// Whether the texture contains the area that is expected to be visible, at any resolution.
-  bool ContainsPredictedArea(const Texture& texture) const;
+  bool CoversPredictedVisibleArea(const Texture& texture) const;
   /// If the texture lacks pixels that will probably be visible, loads them. Always calls `onLoaded` at the
   /// end: immediately if no pixels are missing, and also after an error.
   void LoadMissingPixels(const TexturePtr& texture, std::function<void()> onLoaded);
@@ -46,12 +46,12 @@ class TextureStreamer {
     ImageVisibility predictedVisibility{.sizeOnScreen = {}, .area = {}};
     /// Empty until the image has been loaded for the first time.
     std::optional<std::weak_ptr<Texture>> texture;
-    /// Whether more pixels are being loaded for the texture.
+    /// Whether a larger area or a higher resolution of the image is being loaded.
     bool isLoading = false;
     /// Called when loading has finished, also after an error.
     std::vector<std::function<void()>> callbacks;
-    /// Whether the last attempt to load the predicted pixels has failed. The next `AddPredictedVisibility`
-    /// tries again.
+    /// Whether the last attempt to load missing pixels has failed. The next `AddPredictedVisibility` tries
+    /// again.
     bool hasFailed = false;
     /// Whether `LoadFullImage` couldn't load the image immediately, for example because it must be downloaded
     /// again. Missing areas are then loaded in the background.

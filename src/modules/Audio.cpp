@@ -50,8 +50,9 @@ void RequestDecodedClip(const std::string& name, IResourceRequests& requests, Me
 
 }  // namespace
 
-// Registers the effect of each audio command. `Always` and `OncePerState` define whether the effect is
-// repeated when a jump replays the command.
+// Registers the effect of each audio command. A jump can replay the commands of a state, which is a section
+// of the chapter. `Always` then repeats the effect, so that the right loops play after the jump.
+// `OncePerState` doesn't repeat it: sound effects and voices play only once.
 Audio::Audio(Engine& engine, Media& media)
     : engine(engine),
       media(media),
@@ -137,14 +138,15 @@ void Audio::Reset() {
 // Plays a clip in a loop. If another clip is playing, that one fades out first. If `clip` is null, the
 // current clip only fades out.
 void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
-  // Fading out the current clip and fading in the new one take half of the time each.
+  // Fading out the current clip and fading in the new one take half of the time each, even if only one of
+  // them is needed.
   const float halfFadeSeconds = fadeSeconds / 2;
   if (!clip) return Stop(halfFadeSeconds);
   StopFade();
   isStopPending = false;
   if (clip->Name() == ClipName()) {
-    // Nothing has to fade out first, so the fade-in gets the whole time.
-    ContinueWithClip(std::move(clip), fadeSeconds);
+    // If this clip was fading out, returning to full volume takes the whole time.
+    ContinueCurrentClip(std::move(clip), fadeSeconds);
   } else if (IsInstant(fadeSeconds)) {
     StartClip(std::move(clip));
     SetVolume(1);
@@ -159,9 +161,9 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
   }
 }
 
-// Continues the current clip. If a new state has loaded the same file again, `clip` is a copy, which takes
-// over at the current position.
-void Audio::FadingChannel::ContinueWithClip(AudioClip::Pointer clip, float fadeInSeconds) {
+// Continues the current clip. If its file has been loaded again for a new state of the story, `clip` is a
+// copy: switches to it without changing the playback position.
+void Audio::FadingChannel::ContinueCurrentClip(AudioClip::Pointer clip, float fadeInSeconds) {
   const bool isCopy = clip != source.Clip();
   if (isCopy) {
     const std::int64_t position = source.PositionInFrames();

@@ -54,7 +54,7 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
    private:
     enum class Fade { None, In, Out };
 
-    void ContinueWithClip(AudioClip::Pointer clip, float fadeInSeconds);
+    void ContinueCurrentClip(AudioClip::Pointer clip, float fadeInSeconds);
     void StartClip(AudioClip::Pointer clip);
     void RemoveClip();
     /// Replaces the current fade. Discards the clip that was to follow it.

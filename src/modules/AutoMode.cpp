@@ -29,7 +29,8 @@ bool AutoMode::InterruptIfEnabled() {
 }
 
 bool AutoMode::ResumeIfInterrupted() {
-  // The setting may have changed since the interruption.
+  // Check `staysOffAfterChoice` again: the player may have changed this setting since auto mode was
+  // interrupted.
   const bool resumes = willResume && !staysOffAfterChoice;
   willResume = false;
   if (resumes) isEnabled = true;

@@ -79,7 +79,8 @@ void BacklogRecorder::RecordText(const CommandTimeline& timeline, const TextPtr&
 // Returns false if the player doesn't see the text, or if the backlog already has it.
 bool BacklogRecorder::ShouldRecord(const CommandTimeline& timeline, const TextPtr& text) const {
   if (timeline.IsSkippingSegment() || timeline.IsReplayingSegment()) return false;
-  // Stories repeat a text without the typewriter effect to change its appearance.
+  // To change the appearance of a visible text, stories show it again without the typewriter effect. Don't
+  // record it twice.
   const bool onlyChangesAppearance = text->disableTyping && text->text == lastText;
   if (onlyChangesAppearance) return false;
   // A part of the story can repeat until the player taps. Record its texts only once.

@@ -10,14 +10,14 @@ namespace UI = Commands::UI;
 
 Content::Content(Engine& engine) : engine(engine) {
   SetListener(nullptr);  // installs a listener that does nothing
-  RegisterTexts();
-  RegisterQuestions();
-  RegisterChapterEnds();
+  RegisterTextCommands();
+  RegisterInputCommands();
+  RegisterChapterEndCommands();
 }
 
 // Registers the commands that show and hide texts. They have no effect in parts of the story that the player
 // skips.
-void Content::RegisterTexts() {
+void Content::RegisterTextCommands() {
   using enum CommandEffects::RunPolicy;
   effects.RegisterEffect<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); });
   // Without a text, `UpdateTextBox` hides the text box.
@@ -26,18 +26,17 @@ void Content::RegisterTexts() {
 
 // Registers the commands that wait for a tap or a decision of the player. While a jump fast-forwards the
 // story, they have no effect.
-void Content::RegisterQuestions() {
+void Content::RegisterInputCommands() {
   using enum CommandEffects::RunPolicy;
   effects.RegisterEffect<Option>(NotInFastForward, [this](const Option& option) { AddOption(option); });
-  effects.RegisterHandler<UI::Popup>([this](CommandTimeline& timeline, const auto& popup, IResources&) {
-    AddPopupToTimeline(timeline, popup);
-  });
+  effects.RegisterCommandHandler<UI::Popup>([this](CommandTimeline& timeline, const auto& popup,
+                                                   IResources&) { AddPopupToTimeline(timeline, popup); });
   effects.RegisterBlockingCommand<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
   effects.RegisterBlockingCommand<UI::PopupYesNo>(
       [this](const UI::PopupYesNo& question) { ShowYesNoDialog(question); });
 }
 
-void Content::RegisterChapterEnds() {
+void Content::RegisterChapterEndCommands() {
   effects.RegisterBlockingCommand<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
     SetAutoMode(false);
     listener->OnChapterEnd(end.id);
@@ -174,10 +173,10 @@ void Content::RemoveOptions() {
 
 // --- Pop-ups
 
-// Adds a pop-up to the timeline of a state. The story continues when the player closes it.
+// Adds a pop-up to the timeline. The story continues when the player closes it.
 void Content::AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
-  // This happens while the timeline is being built, so auto mode is already off for the texts before the
-  // pop-up.
+  // Turn off auto mode now, while the timeline is being built, and not only when the pop-up appears: the
+  // texts before the pop-up don't advance automatically either.
   InterruptAutoMode();
   const std::string markerId = Command::NewId();
   timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, markerId](float) {
@@ -256,7 +255,7 @@ void Content::ApplyPlaybackSettings(const PlaybackSettings& settings) {
 
 // --- Drawing, which is left to the UI
 
-int Content::GetDepth() {
+Engine::View::DrawOrder Content::GetDepth() {
   auto* view = dynamic_cast<Engine::View*>(uiHost);
   return view ? view->GetDepth() : 0;
 }

@@ -51,7 +51,7 @@ class Content : public Engine::Module,
   void UpdateModule(CommandTimeline& timeline, float seconds) override;
   std::shared_ptr<Engine::Module> Clone() const override;
 
-  int GetDepth() override;
+  DrawOrder GetDepth() override;
   void RenderTo(const std::shared_ptr<RenderTarget>& target) override;
   void SetVisible(bool visible) override;
 
@@ -66,9 +66,9 @@ class Content : public Engine::Module,
   /// A `Choice` command defines a single option. Consecutive `Choice` commands form one choice.
   using Option = Commands::UI::Choice;
 
-  void RegisterTexts();
-  void RegisterQuestions();
-  void RegisterChapterEnds();
+  void RegisterTextCommands();
+  void RegisterInputCommands();
+  void RegisterChapterEndCommands();
 
   // Functions that run story commands
 

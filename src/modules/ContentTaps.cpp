@@ -38,7 +38,7 @@ bool Content::AdvanceStory() {
   if (engine.IsPreparing()) return false;
   if (isPausedByPlayer) {
     SetPaused(false);
-    // Consume the tap only if a decision is pending. Otherwise, it may also activate an object in the scene.
+    // The same tap may also activate an object in the scene, but not while the player has to make a decision.
     return IsDecisionPending();
   }
   if (!engine.IsPlaying() || IsDecisionPending()) return false;

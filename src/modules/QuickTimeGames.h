@@ -30,15 +30,16 @@ class CountGame {
   float timeLeft;
 };
 
-/// Pictures move to the left along a track and cross a mark. The player has to press whenever the center of a
-/// picture is on the mark. A picture is missed if the press comes slightly too early or not at all. To win,
-/// the player needs more hits than misses.
+/// Notes move to the left along a track and cross the hit zone. The player has to press whenever the center
+/// of a note is inside the zone. A note is missed if the press comes slightly too early or not at all. To
+/// win, the player needs more hits than misses.
 class RhythmGame {
  public:
-  /// Story files misspell the name of this command.
+  /// Story files misspell the name of this command. They call the notes frames, and the hit zone a mark.
   using RhythmCommand = Commands::QTE::Rythm;
   enum class Outcome { Pending, Hit, Missed };
-  struct Picture {
+  /// An image that moves along the track.
+  struct Note {
     TexturePtr texture;
     /// Horizontal position of the center.
     float x;
@@ -52,24 +53,25 @@ class RhythmGame {
   bool IsFinished() const;
   bool Succeeded() const;
 
-  const RhythmCommand::Color& ColorOf(const Picture& picture) const;
+  /// Returns the color for the note's outcome.
+  const RhythmCommand::Color& GetNoteColor(const Note& note) const;
+  /// Returns the width and height of each note, and of the hit zone: they are squares as high as the track.
+  float NoteSize() const { return trackHeight; }
 
-  // Sizes and positions are in the units of the story's images. X positions count from the left end of the
-  // track. The pictures and the mark are squares as high as the track.
-  float width, height;
-  /// Center of the mark.
-  float markX;
-  TexturePtr background, mark;
-  std::vector<Picture> pictures;
+  // Sizes and positions are in the units of the story's images. X positions are relative to the left end of
+  // the track.
+  float trackWidth, trackHeight;
+  /// Horizontal position of the hit zone's center.
+  float hitZoneX;
+  TexturePtr trackTexture, hitZoneTexture;
+  std::vector<Note> notes;
 
  private:
-  /// Pictures are squares as high as the track.
-  float PictureWidth() const { return height; }
   void HandlePress();
-  bool IsPastMark(const Picture& picture) const;
+  bool HasPassedHitZone(const Note& note) const;
 
   RhythmCommand command;
-  /// Distance that each picture moves per second.
+  /// Distance that each note moves per second.
   float speed;
 };
 

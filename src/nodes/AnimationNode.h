@@ -21,12 +21,11 @@ class AnimationNode : public Node {
     bool loop = true;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"targetID", &Description::targetID}, Field{"animation", &Description::animation},
-                     Field{"track", &Description::track}, Field{"weight", &Description::weight},
-                     Field{"speed", &Description::speed}, Field{"mix", &Description::mix},
-                     Field{"loop", &Description::loop});
-    }
+    static constexpr auto Fields =
+        Members(Field{"targetID", &Description::targetID}, Field{"animation", &Description::animation},
+                Field{"track", &Description::track}, Field{"weight", &Description::weight},
+                Field{"speed", &Description::speed}, Field{"mix", &Description::mix},
+                Field{"loop", &Description::loop});
   };
 
   static void Register(NodeRegistry& registry);

@@ -108,8 +108,8 @@ void BoneTouch::Drag(Bone& bone, Vec2 pointerPosition, const Armature& armature)
 // Moves a bone with the pointer, up to the bone's limits.
 void BoneTouch::Move(Bone& bone, Vec2 pointerMovement, const Armature& armature) {
   const Interaction& settings = bone.settings;
-  // The offset is relative to the parent bone, but the limits apply to the axes of the armature: rotate the
-  // offset to these axes, move it, and rotate it back.
+  // The offset is stored along the axes of the parent bone, but the limits apply along those of the armature.
+  // So rotate the offset to the armature's axes, apply the movement and the limits, and rotate it back.
   const Affine& parentToArmature = armature.BoneToArmature(bone.parentIndex);
   const float angle = std::atan2(parentToArmature.b, parentToArmature.a);
   const float sine = std::sin(angle), cosine = std::cos(angle);

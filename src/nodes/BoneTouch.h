@@ -23,10 +23,8 @@ class BoneTouch {
       float x = 0, y = 0;
       float w = 0, h = 0;
 
-      static constexpr auto Fields() {
-        return Members(Field{"x", &Area::x}, Field{"y", &Area::y}, Field{"w", &Area::w},
-                       Field{"h", &Area::h});
-      }
+      static constexpr auto Fields =
+          Members(Field{"x", &Area::x}, Field{"y", &Area::y}, Field{"w", &Area::w}, Field{"h", &Area::h});
     };
 
     std::string bone;
@@ -48,14 +46,12 @@ class BoneTouch {
     /// For story editors only; has no effect in the game.
     bool drawBorder = false;
 
-    static constexpr auto Fields() {
-      return Members(
-          Field{"bone", &Interaction::bone}, Field{"limitX", &Interaction::limitX},
-          Field{"limitY", &Interaction::limitY}, Field{"limitR", &Interaction::limitR},
-          Field{"wobbleFactor", &Interaction::wobbleFactor}, Field{"wobbleSpeed", &Interaction::wobbleSpeed},
-          Field{"weight", &Interaction::weight}, Field{"interactRadius", &Interaction::interactRadius},
-          Field{"interactArea", &Interaction::interactArea}, Field{"drawBorder", &Interaction::drawBorder});
-    }
+    static constexpr auto Fields = Members(
+        Field{"bone", &Interaction::bone}, Field{"limitX", &Interaction::limitX},
+        Field{"limitY", &Interaction::limitY}, Field{"limitR", &Interaction::limitR},
+        Field{"wobbleFactor", &Interaction::wobbleFactor}, Field{"wobbleSpeed", &Interaction::wobbleSpeed},
+        Field{"weight", &Interaction::weight}, Field{"interactRadius", &Interaction::interactRadius},
+        Field{"interactArea", &Interaction::interactArea}, Field{"drawBorder", &Interaction::drawBorder});
   };
 
   using Armature = Skeletons::Dragonbones::Armature;

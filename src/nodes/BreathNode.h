@@ -25,15 +25,14 @@ class BreathNode : public Node {
     float weightAX = 0, weightAY = 0, speedA = 1;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"target", &Description::target}, Field{"heightmap", &Description::heightmap},
-                     Field{"weightRX", &Description::weightRX}, Field{"weightRY", &Description::weightRY},
-                     Field{"speedR", &Description::speedR}, Field{"weightGX", &Description::weightGX},
-                     Field{"weightGY", &Description::weightGY}, Field{"speedG", &Description::speedG},
-                     Field{"weightBX", &Description::weightBX}, Field{"weightBY", &Description::weightBY},
-                     Field{"speedB", &Description::speedB}, Field{"weightAX", &Description::weightAX},
-                     Field{"weightAY", &Description::weightAY}, Field{"speedA", &Description::speedA});
-    }
+    static constexpr auto Fields =
+        Members(Field{"target", &Description::target}, Field{"heightmap", &Description::heightmap},
+                Field{"weightRX", &Description::weightRX}, Field{"weightRY", &Description::weightRY},
+                Field{"speedR", &Description::speedR}, Field{"weightGX", &Description::weightGX},
+                Field{"weightGY", &Description::weightGY}, Field{"speedG", &Description::speedG},
+                Field{"weightBX", &Description::weightBX}, Field{"weightBY", &Description::weightBY},
+                Field{"speedB", &Description::speedB}, Field{"weightAX", &Description::weightAX},
+                Field{"weightAY", &Description::weightAY}, Field{"speedA", &Description::speedA});
   };
 
   static void Register(NodeRegistry& registry);
@@ -47,7 +46,7 @@ class BreathNode : public Node {
   std::string imageID;
   ShaderPtr shader;
   TexturePtr heightmap;
-  /// How far each channel of the height map moves the image at most (x, y): red and green, blue and alpha.
+  /// The maximum offset (x, y) that each channel of the height map causes: red, then green; blue, then alpha.
   Vec4 weightsRG, weightsBA;
   /// The phase (in radians) and the speed (in radians per second) of each channel's sine wave.
   Vec4 phases, speeds;

@@ -19,12 +19,10 @@ class CameraAlphaNode : public Node {
     float scaleTo = 0, scaleAlphaTo = 0;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"targets", &Description::targets}, Field{"scaleFrom", &Description::scaleFrom},
-                     Field{"scaleAlphaFrom", &Description::scaleAlphaFrom},
-                     Field{"scaleTo", &Description::scaleTo},
-                     Field{"scaleAlphaTo", &Description::scaleAlphaTo});
-    }
+    static constexpr auto Fields =
+        Members(Field{"targets", &Description::targets}, Field{"scaleFrom", &Description::scaleFrom},
+                Field{"scaleAlphaFrom", &Description::scaleAlphaFrom},
+                Field{"scaleTo", &Description::scaleTo}, Field{"scaleAlphaTo", &Description::scaleAlphaTo});
   };
 
   static void Register(NodeRegistry& registry);

@@ -19,10 +19,9 @@ class DragonbonesAnchorNode : public AnchorNode {
     float scale = 1;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"dragonbonesID", &Description::dragonbonesID}, Field{"bone", &Description::bone},
-                     Field{"scale", &Description::scale});
-    }
+    static constexpr auto Fields =
+        Members(Field{"dragonbonesID", &Description::dragonbonesID}, Field{"bone", &Description::bone},
+                Field{"scale", &Description::scale});
   };
 
   static void Register(NodeRegistry& registry);

@@ -21,10 +21,9 @@ class DragonbonesSkinNode : public Node {
     std::vector<std::string> atlasPaths;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"dragonbonesID", &Description::dragonbonesID}, Field{"path", &Description::path},
-                     Field{"atlasPaths", &Description::atlasPaths});
-    }
+    static constexpr auto Fields =
+        Members(Field{"dragonbonesID", &Description::dragonbonesID}, Field{"path", &Description::path},
+                Field{"atlasPaths", &Description::atlasPaths});
   };
 
   using DragonBonesData = DragonbonesNode::DragonBonesData;

@@ -27,10 +27,9 @@ class DragonbonesTagsNode : public Node {
     std::vector<std::string> ignoreSlots;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"dragonbonesID", &Description::dragonbonesID}, Field{"tags", &Description::tags},
-                     Field{"ignoreSlots", &Description::ignoreSlots});
-    }
+    static constexpr auto Fields =
+        Members(Field{"dragonbonesID", &Description::dragonbonesID}, Field{"tags", &Description::tags},
+                Field{"ignoreSlots", &Description::ignoreSlots});
   };
 
   struct Tag {

@@ -20,20 +20,15 @@ class DragonbonesVariantsNode : public Node {
     std::string name;
     std::vector<std::string> values;
 
-    bool IsMet(const ObjectVariables& variables) const;
-
-    static constexpr auto Fields() {
-      return Members(Field{"negative", &Condition::negative}, Field{"name", &Condition::name},
-                     Field{"values", &Condition::values});
-    }
+    static constexpr auto Fields =
+        Members(Field{"negative", &Condition::negative}, Field{"name", &Condition::name},
+                Field{"values", &Condition::values});
   };
 
   struct Conditions {
     std::vector<Condition> conditions;
 
-    bool AreAllMet(const ObjectVariables& variables) const;
-
-    static constexpr auto Fields() { return Members(Field{"conditions", &Conditions::conditions}); }
+    static constexpr auto Fields = Members(Field{"conditions", &Conditions::conditions});
   };
 
   /// Maps the names of displays or animations to their conditions. The first entry whose conditions are met
@@ -43,16 +38,15 @@ class DragonbonesVariantsNode : public Node {
   struct Description : NodeDescription {
     /// Id of the `DragonbonesNode` whose animation and slot displays this node selects.
     std::string dragonbonesID;
-    /// The displays of each slot, by the slot's name. If none is selected, the slot is hidden.
+    /// The displays of each slot, by the slot's name. If no display's conditions are met, the slot is hidden.
     OrderedMap<std::string, Variants> slots;
-    /// If no animation is selected, the current one continues.
+    /// The animations that can be selected. If no animation's conditions are met, the current one continues.
     Variants animations;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"dragonbonesID", &Description::dragonbonesID}, Field{"slots", &Description::slots},
-                     Field{"animations", &Description::animations});
-    }
+    static constexpr auto Fields =
+        Members(Field{"dragonbonesID", &Description::dragonbonesID}, Field{"slots", &Description::slots},
+                Field{"animations", &Description::animations});
   };
 
   static void Register(NodeRegistry& registry);

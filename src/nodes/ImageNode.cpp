@@ -96,6 +96,7 @@ ImageNode::ImageNode(Graphics& graphics, const Description& description, Texture
   // Colors outside of 0 to 1 need a float target. If there are two passes, the first one can produce such
   // colors, even if the final colors are in this range.
   needsFloatRenderTarget = blending.exceedsColorRange || blending.passes.size() > 1;
+  // Drawn after the image, to clamp the resulting colors to the range from 0 to 1.
   if (blending.exceedsColorRange) clampMaterials = CreateClampMaterials(shader);
 }
 

@@ -63,7 +63,7 @@ ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& descript
       speed{description.speedx, description.speedy},
       scale{ClampScale(description.scalex), ClampScale(description.scaley)},
       usesScrollingShader(NeedsScrollingShader(description)) {
-  ApplyDescriptionColor();
+  ApplyColorFromDescription();
   if (!usesScrollingShader) {
     // `Update` scrolls the texture by moving this area.
     textureArea = {0, 0, scale.x, scale.y};

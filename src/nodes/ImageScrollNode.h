@@ -18,11 +18,10 @@ class ImageScrollNode : public ImageNode {
     float scalex = 1, scaley = 1;
 
     using Base = ImageNode::Description;
-    static constexpr auto Fields() {
-      return Members(Field{"speedx", &Description::speedx}, Field{"speedy", &Description::speedy},
-                     Field{"perspx", &Description::perspx}, Field{"perspy", &Description::perspy},
-                     Field{"scalex", &Description::scalex}, Field{"scaley", &Description::scaley});
-    }
+    static constexpr auto Fields =
+        Members(Field{"speedx", &Description::speedx}, Field{"speedy", &Description::speedy},
+                Field{"perspx", &Description::perspx}, Field{"perspy", &Description::perspy},
+                Field{"scalex", &Description::scalex}, Field{"scaley", &Description::scaley});
   };
 
   static void Register(NodeRegistry& registry);

@@ -13,8 +13,8 @@ NodeDescriptions GetChildDescriptions(const SequenceNode::Description& descripti
   return nodes;
 }
 
-/// Returns the time since the current repetition began. It is always less than `duration`, at which no frame
-/// would be shown.
+/// Wraps the time of a looping sequence to the range from 0 to `duration`. Excludes `duration` itself, at
+/// which no frame would be shown.
 float WrapTime(float time, float duration) {
   constexpr float MinDuration = 0.001F;
   if (duration < MinDuration) return 0;

@@ -12,9 +12,7 @@ class SequenceNode : public TransformNode {
     /// How long the node is shown, in seconds.
     float delay = 0;
 
-    static constexpr auto Fields() {
-      return Members(Field{"node", &Frame::node}, Field{"delay", &Frame::delay});
-    }
+    static constexpr auto Fields = Members(Field{"node", &Frame::node}, Field{"delay", &Frame::delay});
   };
   struct Description : NodeDescription {
     std::vector<Frame> frames;
@@ -22,9 +20,8 @@ class SequenceNode : public TransformNode {
     bool loop = true;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"frames", &Description::frames}, Field{"loop", &Description::loop});
-    }
+    static constexpr auto Fields =
+        Members(Field{"frames", &Description::frames}, Field{"loop", &Description::loop});
   };
 
   static void Register(NodeRegistry& registry);

@@ -79,6 +79,8 @@ void SpineNode::PlayAnimation(const std::string& name, int track, float speed, f
   Advance(0);  // show the change immediately
 }
 
+// Shows the pose of an animation at `progress`, from 0 to 1. If `progress` is negative, plays the animation
+// in a loop instead. An empty name stops all animations.
 void SpineNode::Animate(const std::string& name, float progress) {
   if (name.empty()) return tracks.Clear();
   const Skeletons::Animation* animation = character->model->FindAnimation(name);

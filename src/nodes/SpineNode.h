@@ -18,11 +18,10 @@ class SpineNode : public Node {
     std::string layer, skin, animation;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"path", &Description::path}, Field{"atlasPath", &Description::atlasPath},
-                     Field{"layer", &Description::layer}, Field{"skin", &Description::skin},
-                     Field{"animation", &Description::animation});
-    }
+    static constexpr auto Fields =
+        Members(Field{"path", &Description::path}, Field{"atlasPath", &Description::atlasPath},
+                Field{"layer", &Description::layer}, Field{"skin", &Description::skin},
+                Field{"animation", &Description::animation});
   };
 
   using SpineCharacter = Skeletons::SpineCharacter;

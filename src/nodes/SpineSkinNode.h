@@ -13,9 +13,8 @@ class SpineSkinNode : public Node {
     std::string spineID, skin;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"spineID", &Description::spineID}, Field{"skin", &Description::skin});
-    }
+    static constexpr auto Fields =
+        Members(Field{"spineID", &Description::spineID}, Field{"skin", &Description::skin});
   };
 
   static void Register(NodeRegistry& registry);

@@ -37,7 +37,7 @@ Image DrawText(const TextLayout& layout, const Font& font, float pixelSize) {
   for (const TextLayout::Glyph& glyph : layout.glyphs) {
     const GlyphBitmap bitmap = font.Rasterize(glyph.id, {.fontSizeInPixels = pixelSize});
     const int left = static_cast<int>(std::lround(glyph.x)) + bitmap.left;
-    // The layout measures from the upper edge, the image from the lower edge.
+    // In the layout, y = 0 is the upper edge; in the image, it is the lower edge.
     const int bottom = image.height + static_cast<int>(std::lround(glyph.y)) + bitmap.bottom;
     DrawGlyph(image, bitmap, left, bottom);
   }

@@ -32,12 +32,11 @@ class TextNode : public Node {
     std::string variable;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"text", &Description::text}, Field{"fontSize", &Description::fontSize},
-                     Field{"r", &Description::r}, Field{"g", &Description::g}, Field{"b", &Description::b},
-                     Field{"a", &Description::a}, Field{"alignment", &Description::alignment},
-                     Field{"layer", &Description::layer}, Field{"variable", &Description::variable});
-    }
+    static constexpr auto Fields =
+        Members(Field{"text", &Description::text}, Field{"fontSize", &Description::fontSize},
+                Field{"r", &Description::r}, Field{"g", &Description::g}, Field{"b", &Description::b},
+                Field{"a", &Description::a}, Field{"alignment", &Description::alignment},
+                Field{"layer", &Description::layer}, Field{"variable", &Description::variable});
   };
 
   static void Register(NodeRegistry& registry);

@@ -17,9 +17,8 @@ struct VariantsNode {
     std::map<std::string, NodeDescriptionPtr> values;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"name", &Description::name}, Field{"values", &Description::values});
-    }
+    static constexpr auto Fields =
+        Members(Field{"name", &Description::name}, Field{"values", &Description::values});
   };
 
   static void Register(NodeRegistry& registry);

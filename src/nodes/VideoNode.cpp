@@ -66,7 +66,7 @@ void VideoNode::OnVideoLoad() {
   texture = player.Texture();
   if (!texture) return ReloadFile();
   const int width = texture->Width(), height = texture->Height();
-  area = ComputeArea(static_cast<float>(width), static_cast<float>(height));
+  area = ComputeVideoRect(static_cast<float>(width), static_cast<float>(height));
   textureArea = TextureAreaWithoutPadding(width, height);
 }
 
@@ -85,7 +85,7 @@ void VideoNode::ReloadFile() {
 // Returns the area of the video in the coordinates of its container. A width or height of 0 is computed from
 // the other one and the aspect ratio of the video. The video is then centered at the description's `x` or
 // `y`.
-Rect VideoNode::ComputeArea(float videoWidth, float videoHeight) const {
+Rect VideoNode::ComputeVideoRect(float videoWidth, float videoHeight) const {
   constexpr float ZeroTolerance = 0.01F;
   Rect result{description.x, description.y, description.w, description.h};
   if (std::abs(description.w) < ZeroTolerance) {

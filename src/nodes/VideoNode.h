@@ -28,7 +28,7 @@ class VideoNode : public Node {
   /// Called when the first frame is decoded or the video has failed.
   void OnVideoLoad();
   void ReloadFile();
-  Rect ComputeArea(float videoWidth, float videoHeight) const;
+  Rect ComputeVideoRect(float videoWidth, float videoHeight) const;
 
   const Description description;
   Material material;

@@ -11,14 +11,12 @@ namespace Plotvane::Particles {
 struct AtlasData {
   struct Pos {
     float x = 0, y = 0;
-    static constexpr auto Fields() { return Members(Field{"x", &Pos::x}, Field{"y", &Pos::y}); }
+    static constexpr auto Fields = Members(Field{"x", &Pos::x}, Field{"y", &Pos::y});
   };
   struct PosSize {
     float x = 0, y = 0, w = 0, h = 0;
-    static constexpr auto Fields() {
-      return Members(Field{"x", &PosSize::x}, Field{"y", &PosSize::y}, Field{"w", &PosSize::w},
-                     Field{"h", &PosSize::h});
-    }
+    static constexpr auto Fields = Members(Field{"x", &PosSize::x}, Field{"y", &PosSize::y},
+                                           Field{"w", &PosSize::w}, Field{"h", &PosSize::h});
   };
 
   struct Frame {
@@ -32,24 +30,22 @@ struct AtlasData {
     /// and height. An anchor other than 0.5 in the bundle file shifts this point.
     Pos pivot;
 
-    static constexpr auto Fields() {
-      return Members(Field{"frame", &Frame::frame}, Field{"rotated", &Frame::rotated},
-                     Field{"spriteSourceSize", &Frame::spriteSourceSize}, Field{"pivot", &Frame::pivot});
-    }
+    static constexpr auto Fields =
+        Members(Field{"frame", &Frame::frame}, Field{"rotated", &Frame::rotated},
+                Field{"spriteSourceSize", &Frame::spriteSourceSize}, Field{"pivot", &Frame::pivot});
   };
 
   struct Meta {
     /// The name of an image in the folder of the atlas file, or a path if it contains a slash.
     std::string image;
-    static constexpr auto Fields() { return Members(Field{"image", &Meta::image}); }
+    static constexpr auto Fields = Members(Field{"image", &Meta::image});
   };
 
   std::map<std::string, Frame> frames;
   Meta meta;
 
-  static constexpr auto Fields() {
-    return Members(Field{"frames", &AtlasData::frames}, Field{"meta", &AtlasData::meta});
-  }
+  static constexpr auto Fields =
+      Members(Field{"frames", &AtlasData::frames}, Field{"meta", &AtlasData::meta});
 };
 
 }  // namespace Plotvane::Particles

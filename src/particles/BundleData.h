@@ -28,10 +28,8 @@ struct BundleData {
     /// Whether the parent's rotation is added to that of the new emitter or sequence.
     bool adoptRotation = false;
 
-    static constexpr auto Fields() {
-      return Members(Field{"type", &Spawn::type}, Field{"id", &Spawn::id},
-                     Field{"adoptRotation", &Spawn::adoptRotation});
-    }
+    static constexpr auto Fields = Members(Field{"type", &Spawn::type}, Field{"id", &Spawn::id},
+                                           Field{"adoptRotation", &Spawn::adoptRotation});
   };
 
   /// The emitters and sequences that a particle starts at certain events: when it is created, at an age of
@@ -39,10 +37,9 @@ struct BundleData {
   struct Spawns {
     std::vector<Spawn> onStart, onHalfway, onBounce, onComplete;
 
-    static constexpr auto Fields() {
-      return Members(Field{"onStart", &Spawns::onStart}, Field{"onHalfway", &Spawns::onHalfway},
-                     Field{"onBounce", &Spawns::onBounce}, Field{"onComplete", &Spawns::onComplete});
-    }
+    static constexpr auto Fields =
+        Members(Field{"onStart", &Spawns::onStart}, Field{"onHalfway", &Spawns::onHalfway},
+                Field{"onBounce", &Spawns::onBounce}, Field{"onComplete", &Spawns::onComplete});
   };
 
   /// The shape of the area in which an emitter creates particles. With `None`, it creates them at a single
@@ -60,11 +57,9 @@ struct BundleData {
     /// The size of the area if its shape is `Box`.
     float width = 0, height = 0;
 
-    static constexpr auto Fields() {
-      return Members(Field{"radius", &Params::radius}, Field{"radial", &Params::radial},
-                     Field{"angle", &Params::angle}, Field{"uniform", &Params::uniform},
-                     Field{"width", &Params::width}, Field{"height", &Params::height});
-    }
+    static constexpr auto Fields = Members(Field{"radius", &Params::radius}, Field{"radial", &Params::radial},
+                                           Field{"angle", &Params::angle}, Field{"uniform", &Params::uniform},
+                                           Field{"width", &Params::width}, Field{"height", &Params::height});
   };
 
   /// Shape and size of the area in which an emitter creates particles.
@@ -72,9 +67,7 @@ struct BundleData {
     Shape type = Shape::None;
     Params params;
 
-    static constexpr auto Fields() {
-      return Members(Field{"type", &Core::type}, Field{"params", &Core::params});
-    }
+    static constexpr auto Fields = Members(Field{"type", &Core::type}, Field{"params", &Core::params});
   };
 
   struct ComponentParams {
@@ -85,12 +78,11 @@ struct BundleData {
     float anchorX = 0, anchorY = 0;
     bool loop = false;
 
-    static constexpr auto Fields() {
-      return Members(Field{"animationSpeedMin", &ComponentParams::animationSpeedMin},
-                     Field{"animationSpeedMax", &ComponentParams::animationSpeedMax},
-                     Field{"anchorX", &ComponentParams::anchorX}, Field{"anchorY", &ComponentParams::anchorY},
-                     Field{"loop", &ComponentParams::loop});
-    }
+    static constexpr auto Fields =
+        Members(Field{"animationSpeedMin", &ComponentParams::animationSpeedMin},
+                Field{"animationSpeedMax", &ComponentParams::animationSpeedMax},
+                Field{"anchorX", &ComponentParams::anchorX}, Field{"anchorY", &ComponentParams::anchorY},
+                Field{"loop", &ComponentParams::loop});
   };
 
   enum class ComponentType : std::int32_t { Sprite, AnimatedSprite };
@@ -160,42 +152,40 @@ struct BundleData {
     bool useSpawns = false;
     Spawns spawn;
 
-    static constexpr auto Fields() {
-      return Members(
-          Field{"componentType", &Settings::componentType}, Field{"componentID", &Settings::componentID},
-          Field{"componentParams", &Settings::componentParams}, Field{"durationMin", &Settings::durationMin},
-          Field{"durationMax", &Settings::durationMax}, Field{"useMotion", &Settings::useMotion},
-          Field{"distanceMin", &Settings::distanceMin}, Field{"distanceMax", &Settings::distanceMax},
-          Field{"distanceEase", &Settings::distanceEase}, Field{"moveSpeedMin", &Settings::moveSpeedMin},
-          Field{"moveSpeedMax", &Settings::moveSpeedMax}, Field{"bounceFacMin", &Settings::bounceFacMin},
-          Field{"bounceFacMax", &Settings::bounceFacMax}, Field{"frictionMin", &Settings::frictionMin},
-          Field{"frictionMax", &Settings::frictionMax}, Field{"stopOnBounce", &Settings::stopOnBounce},
-          Field{"align", &Settings::align}, Field{"useRotation", &Settings::useRotation},
-          Field{"rotationSpeedMin", &Settings::rotationSpeedMin},
-          Field{"rotationSpeedMax", &Settings::rotationSpeedMax},
-          Field{"randomRotationDirection", &Settings::randomRotationDirection},
-          Field{"randomStartRotation", &Settings::randomStartRotation},
-          Field{"blendMode", &Settings::blendMode}, Field{"useAlpha", &Settings::useAlpha},
-          Field{"fadeIn", &Settings::fadeIn}, Field{"fadeInDurationFac", &Settings::fadeInDurationFac},
-          Field{"fadeInEase", &Settings::fadeInEase}, Field{"alphaStartMin", &Settings::alphaStartMin},
-          Field{"alphaStartMax", &Settings::alphaStartMax}, Field{"alphaEndMin", &Settings::alphaEndMin},
-          Field{"alphaEndMax", &Settings::alphaEndMax}, Field{"alphaEase", &Settings::alphaEase},
-          Field{"useTint", &Settings::useTint}, Field{"tintStart", &Settings::tintStart},
-          Field{"tintEnd", &Settings::tintEnd}, Field{"tintEase", &Settings::tintEase},
-          Field{"useScale", &Settings::useScale}, Field{"scaleIn", &Settings::scaleIn},
-          Field{"scaleInDurationFac", &Settings::scaleInDurationFac},
-          Field{"scaleInEase", &Settings::scaleInEase}, Field{"uniformScale", &Settings::uniformScale},
-          Field{"scaleStartMin", &Settings::scaleStartMin}, Field{"scaleStartMax", &Settings::scaleStartMax},
-          Field{"scaleEndMin", &Settings::scaleEndMin}, Field{"scaleEndMax", &Settings::scaleEndMax},
-          Field{"scaleEase", &Settings::scaleEase}, Field{"scaleXStartMin", &Settings::scaleXStartMin},
-          Field{"scaleXStartMax", &Settings::scaleXStartMax}, Field{"scaleXEndMin", &Settings::scaleXEndMin},
-          Field{"scaleXEndMax", &Settings::scaleXEndMax}, Field{"scaleXEase", &Settings::scaleXEase},
-          Field{"scaleYStartMin", &Settings::scaleYStartMin},
-          Field{"scaleYStartMax", &Settings::scaleYStartMax}, Field{"scaleYEndMin", &Settings::scaleYEndMin},
-          Field{"scaleYEndMax", &Settings::scaleYEndMax}, Field{"scaleYEase", &Settings::scaleYEase},
-          Field{"useChilds", &Settings::useChilds}, Field{"childs", &Settings::childs},
-          Field{"useSpawns", &Settings::useSpawns}, Field{"spawn", &Settings::spawn});
-    }
+    static constexpr auto Fields = Members(
+        Field{"componentType", &Settings::componentType}, Field{"componentID", &Settings::componentID},
+        Field{"componentParams", &Settings::componentParams}, Field{"durationMin", &Settings::durationMin},
+        Field{"durationMax", &Settings::durationMax}, Field{"useMotion", &Settings::useMotion},
+        Field{"distanceMin", &Settings::distanceMin}, Field{"distanceMax", &Settings::distanceMax},
+        Field{"distanceEase", &Settings::distanceEase}, Field{"moveSpeedMin", &Settings::moveSpeedMin},
+        Field{"moveSpeedMax", &Settings::moveSpeedMax}, Field{"bounceFacMin", &Settings::bounceFacMin},
+        Field{"bounceFacMax", &Settings::bounceFacMax}, Field{"frictionMin", &Settings::frictionMin},
+        Field{"frictionMax", &Settings::frictionMax}, Field{"stopOnBounce", &Settings::stopOnBounce},
+        Field{"align", &Settings::align}, Field{"useRotation", &Settings::useRotation},
+        Field{"rotationSpeedMin", &Settings::rotationSpeedMin},
+        Field{"rotationSpeedMax", &Settings::rotationSpeedMax},
+        Field{"randomRotationDirection", &Settings::randomRotationDirection},
+        Field{"randomStartRotation", &Settings::randomStartRotation},
+        Field{"blendMode", &Settings::blendMode}, Field{"useAlpha", &Settings::useAlpha},
+        Field{"fadeIn", &Settings::fadeIn}, Field{"fadeInDurationFac", &Settings::fadeInDurationFac},
+        Field{"fadeInEase", &Settings::fadeInEase}, Field{"alphaStartMin", &Settings::alphaStartMin},
+        Field{"alphaStartMax", &Settings::alphaStartMax}, Field{"alphaEndMin", &Settings::alphaEndMin},
+        Field{"alphaEndMax", &Settings::alphaEndMax}, Field{"alphaEase", &Settings::alphaEase},
+        Field{"useTint", &Settings::useTint}, Field{"tintStart", &Settings::tintStart},
+        Field{"tintEnd", &Settings::tintEnd}, Field{"tintEase", &Settings::tintEase},
+        Field{"useScale", &Settings::useScale}, Field{"scaleIn", &Settings::scaleIn},
+        Field{"scaleInDurationFac", &Settings::scaleInDurationFac},
+        Field{"scaleInEase", &Settings::scaleInEase}, Field{"uniformScale", &Settings::uniformScale},
+        Field{"scaleStartMin", &Settings::scaleStartMin}, Field{"scaleStartMax", &Settings::scaleStartMax},
+        Field{"scaleEndMin", &Settings::scaleEndMin}, Field{"scaleEndMax", &Settings::scaleEndMax},
+        Field{"scaleEase", &Settings::scaleEase}, Field{"scaleXStartMin", &Settings::scaleXStartMin},
+        Field{"scaleXStartMax", &Settings::scaleXStartMax}, Field{"scaleXEndMin", &Settings::scaleXEndMin},
+        Field{"scaleXEndMax", &Settings::scaleXEndMax}, Field{"scaleXEase", &Settings::scaleXEase},
+        Field{"scaleYStartMin", &Settings::scaleYStartMin},
+        Field{"scaleYStartMax", &Settings::scaleYStartMax}, Field{"scaleYEndMin", &Settings::scaleYEndMin},
+        Field{"scaleYEndMax", &Settings::scaleYEndMax}, Field{"scaleYEase", &Settings::scaleYEase},
+        Field{"useChilds", &Settings::useChilds}, Field{"childs", &Settings::childs},
+        Field{"useSpawns", &Settings::useSpawns}, Field{"spawn", &Settings::spawn});
   };
 
   struct Emitter {
@@ -219,18 +209,16 @@ struct BundleData {
     /// Emitters and sequences that start at the same time as this emitter and move with it.
     std::vector<Spawn> childs;
 
-    static constexpr auto Fields() {
-      return Members(
-          Field{"id", &Emitter::id}, Field{"name", &Emitter::name}, Field{"core", &Emitter::core},
-          Field{"spawnFrequencyMin", &Emitter::spawnFrequencyMin},
-          Field{"spawnFrequencyMax", &Emitter::spawnFrequencyMax},
-          Field{"spawnCountMin", &Emitter::spawnCountMin}, Field{"spawnCountMax", &Emitter::spawnCountMax},
-          Field{"duration", &Emitter::duration}, Field{"infinite", &Emitter::infinite},
-          Field{"useGravity", &Emitter::useGravity}, Field{"gravity", &Emitter::gravity},
-          Field{"useFloor", &Emitter::useFloor}, Field{"floorY", &Emitter::floorY},
-          Field{"rotation", &Emitter::rotation}, Field{"autoRotation", &Emitter::autoRotation},
-          Field{"particleSettings", &Emitter::particleSettings}, Field{"childs", &Emitter::childs});
-    }
+    static constexpr auto Fields = Members(
+        Field{"id", &Emitter::id}, Field{"name", &Emitter::name}, Field{"core", &Emitter::core},
+        Field{"spawnFrequencyMin", &Emitter::spawnFrequencyMin},
+        Field{"spawnFrequencyMax", &Emitter::spawnFrequencyMax},
+        Field{"spawnCountMin", &Emitter::spawnCountMin}, Field{"spawnCountMax", &Emitter::spawnCountMax},
+        Field{"duration", &Emitter::duration}, Field{"infinite", &Emitter::infinite},
+        Field{"useGravity", &Emitter::useGravity}, Field{"gravity", &Emitter::gravity},
+        Field{"useFloor", &Emitter::useFloor}, Field{"floorY", &Emitter::floorY},
+        Field{"rotation", &Emitter::rotation}, Field{"autoRotation", &Emitter::autoRotation},
+        Field{"particleSettings", &Emitter::particleSettings}, Field{"childs", &Emitter::childs});
   };
 
   /// One step of a `Sequence`.
@@ -245,13 +233,11 @@ struct BundleData {
     float delay = 0;
     float rotationMin = 0, rotationMax = 0;
 
-    static constexpr auto Fields() {
-      return Members(Field{"componentType", &EffectSettings::componentType},
-                     Field{"componentId", &EffectSettings::componentId},
-                     Field{"delay", &EffectSettings::delay},
-                     Field{"rotationMin", &EffectSettings::rotationMin},
-                     Field{"rotationMax", &EffectSettings::rotationMax});
-    }
+    static constexpr auto Fields =
+        Members(Field{"componentType", &EffectSettings::componentType},
+                Field{"componentId", &EffectSettings::componentId}, Field{"delay", &EffectSettings::delay},
+                Field{"rotationMin", &EffectSettings::rotationMin},
+                Field{"rotationMax", &EffectSettings::rotationMax});
   };
 
   struct Sequence {
@@ -260,18 +246,15 @@ struct BundleData {
     float delay = 0;
     std::vector<EffectSettings> effects;
 
-    static constexpr auto Fields() {
-      return Members(Field{"id", &Sequence::id}, Field{"delay", &Sequence::delay},
-                     Field{"effects", &Sequence::effects});
-    }
+    static constexpr auto Fields = Members(Field{"id", &Sequence::id}, Field{"delay", &Sequence::delay},
+                                           Field{"effects", &Sequence::effects});
   };
 
   std::vector<Emitter> emitters;
   std::vector<Sequence> sequences;
 
-  static constexpr auto Fields() {
-    return Members(Field{"emitters", &BundleData::emitters}, Field{"sequences", &BundleData::sequences});
-  }
+  static constexpr auto Fields =
+      Members(Field{"emitters", &BundleData::emitters}, Field{"sequences", &BundleData::sequences});
 };
 
 constexpr auto NamesOf(BundleData::Shape) {

@@ -42,9 +42,9 @@ class ParticleRenderer {
 
 /// Computes the vertices of the particles in the shader. This is the renderer that the application uses; the
 /// others are for tests and benchmarks.
-class ShaderUniformRenderer : public ParticleRenderer {
+class ShaderParticleRenderer : public ParticleRenderer {
  public:
-  ShaderUniformRenderer(Graphics& graphics, TexturePtr atlas);
+  ShaderParticleRenderer(Graphics& graphics, TexturePtr atlas);
   void Draw(Painter&, const Affine& toWorld, std::span<const Particle>) override;
 
  private:

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "particles/EmitterInstance.h"
+
 namespace Plotvane::Particles {
 namespace {
 
@@ -21,8 +23,8 @@ void SpawnShape::StartBurst(int particleCount) {
   const float arcAngle = settings.params.angle;
   const bool isFullCircle = 2 * Pi - arcAngle < FullCircleTolerance;
   if (isFullCircle) {
-    // Start at `arcAngle`, which is about 360 degrees, instead of at 0. Existing effects rely on the small
-    // difference.
+    // Start at `arcAngle`, which is about 360 degrees: starting at 0 would slightly rotate the particles of
+    // existing effects.
     nextAngle = arcAngle;
     angleStep = arcAngle / static_cast<float>(particleCount);
   } else {
@@ -33,13 +35,14 @@ void SpawnShape::StartBurst(int particleCount) {
   }
 }
 
-/// Sets the position of a new particle within the emitter's shape, and the direction in which it moves.
-void SpawnShape::Place(Particle& particle, const EffectInstance& emitter, Random& random) {
+/// Sets the position of a new particle within the emitter's shape, and its `rotation`, which determines the
+/// direction in which it starts to move.
+void SpawnShape::Place(Particle& particle, const EmitterInstance& emitter, Random& random) {
   particle.position = emitter.position;
   particle.rotation = emitter.rotation;
   switch (settings.type) {
     case BundleData::Shape::None:
-      return;
+      return;  // all particles start at the emitter's position
     case BundleData::Shape::Box:
       return PlaceInBox(particle, emitter, random);
     case BundleData::Shape::Circle:
@@ -48,7 +51,7 @@ void SpawnShape::Place(Particle& particle, const EffectInstance& emitter, Random
   }
 }
 
-void SpawnShape::PlaceInBox(Particle& particle, const EffectInstance& emitter, Random& random) const {
+void SpawnShape::PlaceInBox(Particle& particle, const EmitterInstance& emitter, Random& random) const {
   const BundleData::Params& box = settings.params;
   const float x = random.Between(-box.width / 2, box.width / 2);
   const float y = random.Between(-box.height / 2, box.height / 2);
@@ -57,7 +60,7 @@ void SpawnShape::PlaceInBox(Particle& particle, const EffectInstance& emitter, R
   if (box.radial) particle.rotation += std::atan2(y, x);
 }
 
-void SpawnShape::PlaceInCircleOrRing(Particle& particle, const EffectInstance& emitter, Random& random) {
+void SpawnShape::PlaceInCircleOrRing(Particle& particle, const EmitterInstance& emitter, Random& random) {
   const float angle = emitter.rotation + ChooseDirectionInRadians(random);
   float distance = settings.params.radius;
   if (settings.type == BundleData::Shape::Circle)

@@ -2,10 +2,11 @@
 
 #include "base/Random.h"
 #include "particles/BundleData.h"
-#include "particles/EffectInstance.h"
 #include "particles/Particle.h"
 
 namespace Plotvane::Particles {
+
+class EmitterInstance;
 
 /// Chooses the initial position and direction of an emitter's particles.
 class SpawnShape {
@@ -14,11 +15,11 @@ class SpawnShape {
 
   /// Prepares `Place` for a burst of this many particles. Must be called before the first of them is placed.
   void StartBurst(int particleCount);
-  void Place(Particle&, const EffectInstance& emitter, Random&);
+  void Place(Particle&, const EmitterInstance& emitter, Random&);
 
  private:
-  void PlaceInBox(Particle&, const EffectInstance& emitter, Random&) const;
-  void PlaceInCircleOrRing(Particle&, const EffectInstance& emitter, Random&);
+  void PlaceInBox(Particle&, const EmitterInstance& emitter, Random&) const;
+  void PlaceInCircleOrRing(Particle&, const EmitterInstance& emitter, Random&);
   float ChooseDirectionInRadians(Random&);
 
   const BundleData::Core& settings;

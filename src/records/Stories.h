@@ -12,13 +12,11 @@ struct EpisodeInfo {
   std::int32_t episode_id = 0;
   OptionalText key, title, desc;
   std::int32_t story_id = 0, episode_type = 0, chapter_num = 0, drama_id = 0;
-  static constexpr auto Fields() {
-    return Members(
-        Field{"episode_id", &EpisodeInfo::episode_id}, Field{"key", &EpisodeInfo::key},
-        Field{"title", &EpisodeInfo::title}, Field{"desc", &EpisodeInfo::desc},
-        Field{"story_id", &EpisodeInfo::story_id}, Field{"episode_type", &EpisodeInfo::episode_type},
-        Field{"chapter_num", &EpisodeInfo::chapter_num}, Field{"drama_id", &EpisodeInfo::drama_id});
-  }
+  static constexpr auto Fields =
+      Members(Field{"episode_id", &EpisodeInfo::episode_id}, Field{"key", &EpisodeInfo::key},
+              Field{"title", &EpisodeInfo::title}, Field{"desc", &EpisodeInfo::desc},
+              Field{"story_id", &EpisodeInfo::story_id}, Field{"episode_type", &EpisodeInfo::episode_type},
+              Field{"chapter_num", &EpisodeInfo::chapter_num}, Field{"drama_id", &EpisodeInfo::drama_id});
 };
 
 /// The URL of a story package's manifest. `hash` identifies the version of the package. `key` is the
@@ -27,11 +25,10 @@ struct DramaPackageInfo {
   std::int32_t drama_id = 0;
   OptionalText url, hash, key, version;
   std::int32_t serial = 0;
-  static constexpr auto Fields() {
-    return Members(Field{"drama_id", &DramaPackageInfo::drama_id}, Field{"url", &DramaPackageInfo::url},
-                   Field{"hash", &DramaPackageInfo::hash}, Field{"key", &DramaPackageInfo::key},
-                   Field{"version", &DramaPackageInfo::version}, Field{"serial", &DramaPackageInfo::serial});
-  }
+  static constexpr auto Fields =
+      Members(Field{"drama_id", &DramaPackageInfo::drama_id}, Field{"url", &DramaPackageInfo::url},
+              Field{"hash", &DramaPackageInfo::hash}, Field{"key", &DramaPackageInfo::key},
+              Field{"version", &DramaPackageInfo::version}, Field{"serial", &DramaPackageInfo::serial});
 };
 
 /// The target audience of a story. The server may send other values.
@@ -46,51 +43,46 @@ struct DramaInfo {
   DramaInfoKind sex{};
   List<EpisodeInfo> episode_list;
   List<DramaPackageInfo> manifest_list;
-  static constexpr auto Fields() {
-    return Members(Field{"drama_id", &DramaInfo::drama_id}, Field{"version", &DramaInfo::version},
-                   Field{"serial", &DramaInfo::serial}, Field{"title", &DramaInfo::title},
-                   Field{"package_name", &DramaInfo::package_name}, Field{"comment", &DramaInfo::comment},
-                   Field{"desc", &DramaInfo::desc}, Field{"drama_type_id", &DramaInfo::drama_type_id},
-                   Field{"sex", &DramaInfo::sex}, Field{"episode_list", &DramaInfo::episode_list},
-                   Field{"manifest_list", &DramaInfo::manifest_list});
-  }
+  static constexpr auto Fields =
+      Members(Field{"drama_id", &DramaInfo::drama_id}, Field{"version", &DramaInfo::version},
+              Field{"serial", &DramaInfo::serial}, Field{"title", &DramaInfo::title},
+              Field{"package_name", &DramaInfo::package_name}, Field{"comment", &DramaInfo::comment},
+              Field{"desc", &DramaInfo::desc}, Field{"drama_type_id", &DramaInfo::drama_type_id},
+              Field{"sex", &DramaInfo::sex}, Field{"episode_list", &DramaInfo::episode_list},
+              Field{"manifest_list", &DramaInfo::manifest_list});
 };
 
 struct DramaDataCommand {
   static constexpr std::string_view code = "020001";
   OptionalText drama_id;
-  static constexpr auto Fields() { return Members(Field{"drama_id", &DramaDataCommand::drama_id}); }
+  static constexpr auto Fields = Members(Field{"drama_id", &DramaDataCommand::drama_id});
 };
 
 struct DramaDataRequest {
   std::optional<DramaDataCommand> dramaDataCommand = DramaDataCommand{};
-  static constexpr auto PositionalFields() { return Members(&DramaDataRequest::dramaDataCommand); }
+  static constexpr auto PositionalFields = Members(&DramaDataRequest::dramaDataCommand);
 };
 
 struct DramaDataResponse {
   std::optional<DramaInfo> dramaInfo;
-  static constexpr auto Fields() { return Members(Field{"020001", &DramaDataResponse::dramaInfo}); }
+  static constexpr auto Fields = Members(Field{"020001", &DramaDataResponse::dramaInfo});
 };
 
 struct DramaManifestCommand {
   static constexpr std::string_view code = "020007";
   OptionalText drama_id, serial;
-  static constexpr auto Fields() {
-    return Members(Field{"drama_id", &DramaManifestCommand::drama_id},
-                   Field{"serial", &DramaManifestCommand::serial});
-  }
+  static constexpr auto Fields = Members(Field{"drama_id", &DramaManifestCommand::drama_id},
+                                         Field{"serial", &DramaManifestCommand::serial});
 };
 
 struct DramaManifestRequest {
   std::optional<DramaManifestCommand> dramaManifestCommand = DramaManifestCommand{};
-  static constexpr auto PositionalFields() { return Members(&DramaManifestRequest::dramaManifestCommand); }
+  static constexpr auto PositionalFields = Members(&DramaManifestRequest::dramaManifestCommand);
 };
 
 struct DramaManifestResponse {
   List<DramaPackageInfo> dramaPackageInfos;
-  static constexpr auto Fields() {
-    return Members(Field{"020007", &DramaManifestResponse::dramaPackageInfos});
-  }
+  static constexpr auto Fields = Members(Field{"020007", &DramaManifestResponse::dramaPackageInfos});
 };
 
 /// Requests the URLs of the files with the hashes in `hash_list`. Unlike in all other commands, `drama_id` is
@@ -100,43 +92,38 @@ struct ResourcesListCommand {
   std::int32_t drama_id = 0;
   OptionalText package_name;
   List<std::string> hash_list;
-  static constexpr auto Fields() {
-    return Members(Field{"drama_id", &ResourcesListCommand::drama_id},
-                   Field{"package_name", &ResourcesListCommand::package_name},
-                   Field{"hash_list", &ResourcesListCommand::hash_list});
-  }
+  static constexpr auto Fields = Members(Field{"drama_id", &ResourcesListCommand::drama_id},
+                                         Field{"package_name", &ResourcesListCommand::package_name},
+                                         Field{"hash_list", &ResourcesListCommand::hash_list});
 };
 
 struct ResourcesListRequest {
   std::optional<ResourcesListCommand> resourcesListCommand = ResourcesListCommand{};
-  static constexpr auto PositionalFields() { return Members(&ResourcesListRequest::resourcesListCommand); }
+  static constexpr auto PositionalFields = Members(&ResourcesListRequest::resourcesListCommand);
 };
 
 struct ResourceFileEntry {
   OptionalText url, extra, hash, key;
   std::int32_t sizeKb = 0;
-  static constexpr auto PositionalFields() {
-    return Members(&ResourceFileEntry::url, &ResourceFileEntry::extra, &ResourceFileEntry::hash,
-                   &ResourceFileEntry::key, &ResourceFileEntry::sizeKb);
-  }
+  static constexpr auto PositionalFields =
+      Members(&ResourceFileEntry::url, &ResourceFileEntry::extra, &ResourceFileEntry::hash,
+              &ResourceFileEntry::key, &ResourceFileEntry::sizeKb);
 };
 
 struct ResourcesListResponse {
   List<ResourceFileEntry> resourceFileEntries;
-  static constexpr auto Fields() {
-    return Members(Field{"020002", &ResourcesListResponse::resourceFileEntries});
-  }
+  static constexpr auto Fields = Members(Field{"020002", &ResourcesListResponse::resourceFileEntries});
 };
 
 struct DramaSearchCommand {
   static constexpr std::string_view code = "020005";
   OptionalText keyword;
-  static constexpr auto Fields() { return Members(Field{"keyword", &DramaSearchCommand::keyword}); }
+  static constexpr auto Fields = Members(Field{"keyword", &DramaSearchCommand::keyword});
 };
 
 struct DramaSearchRequest {
   std::optional<DramaSearchCommand> dramaSearchCommand = DramaSearchCommand{};
-  static constexpr auto PositionalFields() { return Members(&DramaSearchRequest::dramaSearchCommand); }
+  static constexpr auto PositionalFields = Members(&DramaSearchRequest::dramaSearchCommand);
 };
 
 struct DramaListEntry {
@@ -144,42 +131,41 @@ struct DramaListEntry {
   OptionalText title, comment;
   std::int32_t new_flg = 0;
   OptionalText package_name;
-  static constexpr auto Fields() {
-    return Members(Field{"drama_id", &DramaListEntry::drama_id}, Field{"title", &DramaListEntry::title},
-                   Field{"comment", &DramaListEntry::comment}, Field{"new_flg", &DramaListEntry::new_flg},
-                   Field{"package_name", &DramaListEntry::package_name});
-  }
+  static constexpr auto Fields =
+      Members(Field{"drama_id", &DramaListEntry::drama_id}, Field{"title", &DramaListEntry::title},
+              Field{"comment", &DramaListEntry::comment}, Field{"new_flg", &DramaListEntry::new_flg},
+              Field{"package_name", &DramaListEntry::package_name});
 };
 
-/// Always an empty array, without any search results.
+/// The server always responds with an empty array: it never returns search results.
 struct DramaSearchResponse {
-  static constexpr auto PositionalFields() { return Members(); }
+  static constexpr auto PositionalFields = Members();
 };
 
 /// Sent as an empty array.
 struct DramaEpisodeRef {
-  static constexpr auto PositionalFields() { return Members(); }
+  static constexpr auto PositionalFields = Members();
 };
 
 struct AppUrlCommand {
   static constexpr std::string_view code = "010003";
   OptionalText package_name;
-  static constexpr auto Fields() { return Members(Field{"package_name", &AppUrlCommand::package_name}); }
+  static constexpr auto Fields = Members(Field{"package_name", &AppUrlCommand::package_name});
 };
 
 struct AppUrlRequest {
   std::optional<AppUrlCommand> appUrlCommand = AppUrlCommand{};
-  static constexpr auto PositionalFields() { return Members(&AppUrlRequest::appUrlCommand); }
+  static constexpr auto PositionalFields = Members(&AppUrlRequest::appUrlCommand);
 };
 
 struct AppUrl {
   OptionalText url;
-  static constexpr auto Fields() { return Members(Field{"url", &AppUrl::url}); }
+  static constexpr auto Fields = Members(Field{"url", &AppUrl::url});
 };
 
 struct AppUrlResponse {
   std::optional<AppUrl> appUrl;
-  static constexpr auto Fields() { return Members(Field{"010003", &AppUrlResponse::appUrl}); }
+  static constexpr auto Fields = Members(Field{"010003", &AppUrlResponse::appUrl});
 };
 
 }  // namespace Plotvane::Records

@@ -11,7 +11,7 @@
 #include "base/Fields.h"
 
 // The records of requests and responses. Every record is a struct with a list of its members. Records with
-// `Fields()` are sent as a map from field names to values, records with `PositionalFields()` as an array of
+// `Fields` are sent as a map from field names to values, records with `PositionalFields` as an array of
 // the values in the order of the list. `Codec.h` encodes and decodes records.
 //
 // A request is a list of commands. Each command is a map whose first entry has the key "id" and contains the
@@ -46,7 +46,7 @@ std::vector<T> NonNullElements(List<T> list) {
 
 template <class R>
 concept ArrayRecord = requires {
-  R::PositionalFields();
+  R::PositionalFields;
 };
 /// A record without members is sent as an empty map.
 template <class R>
@@ -57,7 +57,7 @@ concept KeyedRecord = !ArrayRecord<R> && (HasFields<R> || requires { R::code; } 
 template <class R, class Visit>
 constexpr void ForEachMember(Visit&& visit) {
   if constexpr (ArrayRecord<R>) {
-    R::PositionalFields()(visit);
+    R::PositionalFields(visit);
   } else if constexpr (HasFields<R>) {
     ForEachField<R>([&](const auto& field) { visit(field.member); });
   }

@@ -278,7 +278,7 @@ const ManifestEntry* AssetDownloadProvider::FindEntry(const std::string& path) c
   return found == indices.end() ? nullptr : &entries[found->second].second;
 }
 
-bool AssetDownloadProvider::Has(const std::string& path) const {
+bool AssetDownloadProvider::CanLoad(const std::string& path) const {
   const ManifestEntry* const entry = FindEntry(path);
   return entry && (!entry->url.empty() || Exists(CacheFilePath(*entry)));
 }
@@ -294,7 +294,7 @@ std::optional<fs::path> AssetDownloadProvider::CacheFilePath(const ManifestEntry
   return *cacheFolder / name;
 }
 
-void AssetDownloadProvider::LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
+void AssetDownloadProvider::DoLoadData(const std::string& path, const BytesCallback& onLoaded) {
   const ManifestEntry* entry = FindEntry(path);
   if (!entry) return onLoaded(std::nullopt);
   if (const auto file = CacheFilePath(*entry))
@@ -304,8 +304,7 @@ void AssetDownloadProvider::LoadDataImplementation(const std::string& path, cons
 
 /// Implements `LoadDataView`: passes the content of a file to `onLoaded` without copying it. This happens
 /// immediately if the file is in the cache, otherwise after its download.
-void AssetDownloadProvider::LoadDataViewImplementation(const std::string& path,
-                                                       const ViewCallback& onLoaded) {
+void AssetDownloadProvider::DoLoadDataView(const std::string& path, const ViewCallback& onLoaded) {
   const ManifestEntry* entry = FindEntry(path);
   if (!entry) return onLoaded(std::nullopt);
   // Move the buffer out of `readBuffer` while `onLoaded` runs: `onLoaded` may load another file, which must
@@ -325,7 +324,7 @@ void AssetDownloadProvider::LoadDataViewImplementation(const std::string& path,
 
 /// Replaces a corrupt file in the cache with a new download. If the cached file is intact, passes no value to
 /// `onLoaded`, because a new download would have the same content.
-void AssetDownloadProvider::ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
+void AssetDownloadProvider::DoReloadData(const std::string& path, const BytesCallback& onLoaded) {
   const ManifestEntry* entry = FindEntry(path);
   const auto file = entry ? CacheFilePath(*entry) : std::nullopt;
   if (!file) return onLoaded(std::nullopt);
@@ -354,8 +353,7 @@ void AssetDownloadProvider::DownloadFile(const ManifestEntry& entry, const Bytes
   });
 }
 
-std::optional<std::vector<std::string>> AssetDownloadProvider::ListImplementation(
-    const std::string& subPath) {
+std::optional<std::vector<std::string>> AssetDownloadProvider::DoListFiles(const std::string& subPath) {
   const std::string prefix = NormalizePath(subPath);
   std::vector<std::string> names;
   for (const auto& [path, entry] : entries)
@@ -365,7 +363,7 @@ std::optional<std::vector<std::string>> AssetDownloadProvider::ListImplementatio
 
 /// Returns the path of the cached file, or the file's URL if it isn't cached. Returns no value if the URL
 /// isn't enough to download the file, because the request must contain the file's key.
-std::optional<std::string> AssetDownloadProvider::TryGetPathImplementation(const std::string& resourcePath) {
+std::optional<std::string> AssetDownloadProvider::DoTryGetPath(const std::string& resourcePath) {
   const ManifestEntry* entry = FindEntry(resourcePath);
   if (!entry) return std::nullopt;
   if (const auto file = CacheFilePath(*entry); Exists(file)) return file->native();

@@ -63,9 +63,9 @@ class IResourceRequests {
     });
   }
 
-  /// Sets how many resources of this loader type stay in memory when the state changes, even if the next
-  /// state doesn't request them. The most recently used ones stay. If `maxCachedResources` is below 1, all of
-  /// them do.
+  /// Sets the cache capacity for resources of this loader type. When the state changes, the
+  /// `maxCachedResources` most recently used ones stay in memory, even if the next state doesn't request
+  /// them. 0 or less means no limit.
   template <class Loader>
   void SetCapacity(int maxCachedResources) {
     SetCacheCapacity(typeid(Loader), maxCachedResources);

@@ -38,17 +38,17 @@ bool StartsWith(ByteView data, std::string_view byteOrderMark) {
 
 void ResourceProvider::LoadData(const std::string& path, const BytesCallback& onLoaded) {
   if (path.empty()) return onLoaded(std::nullopt);
-  LoadDataImplementation(path, onLoaded);
+  DoLoadData(path, onLoaded);
 }
 
 void ResourceProvider::LoadDataView(const std::string& path, const ViewCallback& onLoaded) {
   if (path.empty()) return onLoaded(std::nullopt);
-  LoadDataViewImplementation(path, onLoaded);
+  DoLoadDataView(path, onLoaded);
 }
 
 void ResourceProvider::ReloadData(const std::string& path, const BytesCallback& onLoaded) {
   if (path.empty()) return onLoaded(std::nullopt);
-  ReloadDataImplementation(path, onLoaded);
+  DoReloadData(path, onLoaded);
 }
 
 void ResourceProvider::LoadText(const std::string& path, const TextCallback& onLoaded) {
@@ -58,7 +58,7 @@ void ResourceProvider::LoadText(const std::string& path, const TextCallback& onL
 }
 
 std::optional<std::vector<std::string>> ResourceProvider::List(const std::string& subPath, bool fullPaths) {
-  auto names = ListImplementation(subPath);
+  auto names = DoListFiles(subPath);
   if (names && fullPaths)
     for (std::string& name : *names) name = JoinPath(subPath, name);
   return names;
@@ -66,7 +66,7 @@ std::optional<std::vector<std::string>> ResourceProvider::List(const std::string
 
 std::optional<std::string> ResourceProvider::TryGetPath(const std::string& resourcePath) {
   if (resourcePath.empty()) return std::nullopt;
-  return TryGetPathImplementation(resourcePath);
+  return DoTryGetPath(resourcePath);
 }
 
 /// Converts a text file to UTF-8. The byte order mark at its start determines the encoding.
@@ -89,45 +89,45 @@ std::string ResourceProvider::JoinPath(const std::string& folder, const std::str
   return folder.ends_with('/') ? folder + name : folder + '/' + name;
 }
 
-void ResourceProvider::LoadDataViewImplementation(const std::string& path, const ViewCallback& onLoaded) {
-  LoadDataImplementation(path, [onLoaded](std::optional<Bytes> data) {
+void ResourceProvider::DoLoadDataView(const std::string& path, const ViewCallback& onLoaded) {
+  DoLoadData(path, [onLoaded](std::optional<Bytes> data) {
     onLoaded(data ? std::optional<ByteView>(*data) : std::nullopt);
   });
 }
 
-void ResourceProvider::ReloadDataImplementation(const std::string&, const BytesCallback& onLoaded) {
+void ResourceProvider::DoReloadData(const std::string&, const BytesCallback& onLoaded) {
   onLoaded(std::nullopt);
 }
 
-std::optional<std::vector<std::string>> ResourceProvider::ListImplementation(const std::string&) {
+std::optional<std::vector<std::string>> ResourceProvider::DoListFiles(const std::string&) {
   return std::nullopt;
 }
 
-std::optional<std::string> ResourceProvider::TryGetPathImplementation(const std::string&) {
+std::optional<std::string> ResourceProvider::DoTryGetPath(const std::string&) {
   return std::nullopt;
 }
 
-void InstalledProvider::LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
+void ForwardingResourceProvider::DoLoadData(const std::string& path, const BytesCallback& onLoaded) {
   // Copy the pointer: the callback may replace the provider while `LoadData` is still running.
   if (const auto current = provider) return current->LoadData(path, onLoaded);
   onLoaded(std::nullopt);
 }
 
-void InstalledProvider::LoadDataViewImplementation(const std::string& path, const ViewCallback& onLoaded) {
+void ForwardingResourceProvider::DoLoadDataView(const std::string& path, const ViewCallback& onLoaded) {
   if (const auto current = provider) return current->LoadDataView(path, onLoaded);
   onLoaded(std::nullopt);
 }
 
-void InstalledProvider::ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
+void ForwardingResourceProvider::DoReloadData(const std::string& path, const BytesCallback& onLoaded) {
   if (const auto current = provider) return current->ReloadData(path, onLoaded);
   onLoaded(std::nullopt);
 }
 
-std::optional<std::vector<std::string>> InstalledProvider::ListImplementation(const std::string& subPath) {
+std::optional<std::vector<std::string>> ForwardingResourceProvider::DoListFiles(const std::string& subPath) {
   return provider ? provider->List(subPath) : std::nullopt;
 }
 
-std::optional<std::string> InstalledProvider::TryGetPathImplementation(const std::string& resourcePath) {
+std::optional<std::string> ForwardingResourceProvider::DoTryGetPath(const std::string& resourcePath) {
   return provider ? provider->TryGetPath(resourcePath) : std::nullopt;
 }
 

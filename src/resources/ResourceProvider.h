@@ -60,12 +60,12 @@ class ResourceProvider {
 
  protected:
   // These functions implement the public ones. `path` and `resourcePath` are never empty.
-  virtual void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) = 0;
+  virtual void DoLoadData(const std::string& path, const BytesCallback& onLoaded) = 0;
   /// Override if the provider can pass on bytes without copying them first.
-  virtual void LoadDataViewImplementation(const std::string& path, const ViewCallback& onLoaded);
-  virtual void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded);
-  virtual std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath);
-  virtual std::optional<std::string> TryGetPathImplementation(const std::string& resourcePath);
+  virtual void DoLoadDataView(const std::string& path, const ViewCallback& onLoaded);
+  virtual void DoReloadData(const std::string& path, const BytesCallback& onLoaded);
+  virtual std::optional<std::vector<std::string>> DoListFiles(const std::string& subPath);
+  virtual std::optional<std::string> DoTryGetPath(const std::string& resourcePath);
 
  private:
   const SourceId sourceId = std::make_shared<char>();
@@ -73,18 +73,18 @@ class ResourceProvider {
 
 /// Forwards all calls to another provider, which can be replaced at any time. Loaders can receive this object
 /// before the story's provider exists. Until then, no file can be loaded.
-class InstalledProvider final : public ResourceProvider {
+class ForwardingResourceProvider final : public ResourceProvider {
  public:
   std::shared_ptr<ResourceProvider> provider;
 
   SourceId GetSourceId() const override { return provider ? provider->GetSourceId() : nullptr; }
 
  protected:
-  void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
-  void LoadDataViewImplementation(const std::string& path, const ViewCallback& onLoaded) override;
-  void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
-  std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
-  std::optional<std::string> TryGetPathImplementation(const std::string& resourcePath) override;
+  void DoLoadData(const std::string& path, const BytesCallback& onLoaded) override;
+  void DoLoadDataView(const std::string& path, const ViewCallback& onLoaded) override;
+  void DoReloadData(const std::string& path, const BytesCallback& onLoaded) override;
+  std::optional<std::vector<std::string>> DoListFiles(const std::string& subPath) override;
+  std::optional<std::string> DoTryGetPath(const std::string& resourcePath) override;
 };
 
 }  // namespace Plotvane

@@ -14,10 +14,8 @@ class AnchorNode : public TransformNode {
     float x = 0, y = 0, scale = 1;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"layer", &Description::layer}, Field{"x", &Description::x},
-                     Field{"y", &Description::y}, Field{"scale", &Description::scale});
-    }
+    static constexpr auto Fields = Members(Field{"layer", &Description::layer}, Field{"x", &Description::x},
+                                           Field{"y", &Description::y}, Field{"scale", &Description::scale});
   };
 
   static void Register(NodeRegistry& registry);

@@ -50,25 +50,21 @@ ImageArea FindImageArea(const Rect& bounds, float margin, const Camera& view, Ve
   return {.pixels = pixels, .world = worldToScreen.Inverse()->TransformedBounds(pixels)};
 }
 
-/// Renders the nodes that are on `layer` to a new image. `format`: the pixel format for drawing the nodes.
-/// The returned image may have another one.
+/// Renders the nodes that are on `layer` to a new image.
 RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLayer& layer,
-                            const ImageArea& area, PixelFormat format, Graphics& graphics) {
+                            const ImageArea& area, bool needsFloatRenderTarget, Graphics& graphics) {
   const RenderTargetPtr image =
       SceneSnapshot::Create(graphics, static_cast<int>(area.pixels.width),
                             static_cast<int>(area.pixels.height), {.withAlpha = true});
-  // The format of the image depends on the device. If it differs, copy the finished drawing to the image.
-  const bool canDrawDirectly = image->Format() == format;
-  const RenderTargetPtr canvas =
-      canDrawDirectly ? image : graphics.AcquireTarget(image->Width(), image->Height(), format);
+  const RenderTargetPtr canvas = SceneSnapshot::AcquireCanvas(graphics, image, needsFloatRenderTarget);
   {
-    Painter painter(graphics, canvas, Camera::Showing(area.world));
+    Painter painter(graphics, canvas, Camera::FromRect(area.world));
     painter.Clear({0, 0, 0, 0});
     for (const Node* node : nodes) {
       if (node->layer == &layer) node->Draw(painter, layer, node->parent->ToWorld(layer));
     }
   }
-  if (!canDrawDirectly) SceneSnapshot::CopyImage(graphics, canvas, image);
+  SceneSnapshot::CopyImage(graphics, canvas, image);
   return image;
 }
 
@@ -90,25 +86,26 @@ std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material
 
   const SceneCamera& camera = *object.Camera();
   const ImageArea area = FindImageArea(*bounds, margin, camera.View(), screenSize);
-  const PixelFormat format = object.NeedsFloatRenderTarget() ? PixelFormat::RGBA16F : PixelFormat::RGBA8;
+  const bool needsFloatRenderTarget = object.NeedsFloatRenderTarget();
   Material material = effect;
   material.blend = BlendState::Premultiplied();
   for (const SceneLayer& layer : camera.Layers()) {
     const bool hasNodes = std::ranges::find(nodes, &layer, &Node::layer) != nodes.end();
     const auto worldToLayer = camera.LayerToWorld(layer).Inverse();
     if (!hasNodes || !worldToLayer) continue;
-    imposter->layerImages.push_back({.layer = &layer,
-                                     .material = material,
-                                     .image = RenderLayer(nodes, layer, area, format, graphics),
-                                     .area = worldToLayer->TransformedBounds(area.world)});
+    imposter->layerImages.push_back(
+        {.layer = &layer,
+         .material = material,
+         .image = RenderLayer(nodes, layer, area, needsFloatRenderTarget, graphics),
+         .area = worldToLayer->TransformedBounds(area.world)});
   }
   return imposter;
 }
 
-void Imposter::SetProgress(float progress) {
+void Imposter::SetProgress(float visibility) {
   constexpr PropertyId progressProperty = "_k";
   for (LayerImage& layerImage : layerImages)
-    layerImage.material.Set(progressProperty, std::clamp(progress, 0.0F, 1.0F));
+    layerImage.material.Set(progressProperty, std::clamp(visibility, 0.0F, 1.0F));
 }
 
 void Imposter::Draw(Painter& painter, const SceneLayer& layer, const Affine& layerToWorld) const {

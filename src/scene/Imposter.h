@@ -21,8 +21,8 @@ class Imposter {
   static std::shared_ptr<Imposter> Render(TransformNode& object, const Material& effect, float margin,
                                           Graphics& graphics, Vec2 screenSize);
 
-  /// 0: the object is invisible; 1: it is completely visible.
-  void SetProgress(float progress);
+  /// Sets the progress of the transition. `visibility`: from 0 (invisible) to 1 (completely visible).
+  void SetProgress(float visibility);
   void Draw(Painter& painter, const SceneLayer& layer, const Affine& layerToWorld) const;
 
  private:

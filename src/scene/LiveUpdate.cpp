@@ -42,8 +42,8 @@ void LiveUpdate::StartPendingUpdate() {
 
   scene->SetObjectDescriptions(std::move(descriptions));
   std::vector<ObjectToRebuild> changedObjects = UpdateObjectsInPlace();
-  // Before the first state starts, there are no objects to rebuild. The state will create them from the new
-  // descriptions.
+  // Each state (a section of the chapter) creates its objects when it starts. Before the first one, there is
+  // nothing to rebuild.
   const bool hasCurrentState = stateResources != nullptr;
   if (hasCurrentState) {
     LoadFilesAndRebuildObjects(std::move(changedObjects));

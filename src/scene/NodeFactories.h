@@ -138,8 +138,8 @@ struct NodeRegistry {
   NodeFactories& factories;
 
   template <class Description>
-  void Add(std::string storedName, NodeFactory<Description> factory) {
-    types.Add<Description>(std::move(storedName));
+  void Add(std::string storedTypeName, NodeFactory<Description> factory) {
+    types.Add<Description>(std::move(storedTypeName));
     factories.Register<Description>(std::move(factory));
   }
 };

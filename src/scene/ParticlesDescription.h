@@ -16,13 +16,11 @@ struct ParticlesDescription : NodeDescription {
   float rotation = 0;
 
   using Base = NodeDescription;
-  static constexpr auto Fields() {
-    return Members(
-        Field{"path", &ParticlesDescription::path}, Field{"atlasPath", &ParticlesDescription::atlasPath},
-        Field{"emitter", &ParticlesDescription::emitter}, Field{"layer", &ParticlesDescription::layer},
-        Field{"x", &ParticlesDescription::x}, Field{"y", &ParticlesDescription::y},
-        Field{"scale", &ParticlesDescription::scale}, Field{"rotation", &ParticlesDescription::rotation});
-  }
+  static constexpr auto Fields = Members(
+      Field{"path", &ParticlesDescription::path}, Field{"atlasPath", &ParticlesDescription::atlasPath},
+      Field{"emitter", &ParticlesDescription::emitter}, Field{"layer", &ParticlesDescription::layer},
+      Field{"x", &ParticlesDescription::x}, Field{"y", &ParticlesDescription::y},
+      Field{"scale", &ParticlesDescription::scale}, Field{"rotation", &ParticlesDescription::rotation});
 };
 
 }  // namespace Plotvane::Scene2DNodes

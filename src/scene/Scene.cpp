@@ -51,17 +51,17 @@ NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
 
 // Prepares the scene for the next state of the story. Existing objects that the state adds again are reused,
 // to avoid recreating their nodes. All objects are hidden until the state's commands add them.
-void Scene::ResetForNewState(const std::vector<PreparedObject>& preparedObjects) {
+void Scene::ResetForNewState(const std::vector<PreparedObject>& objectsOfNewState) {
   std::unordered_set<std::string_view> usedIds;
-  for (const PreparedObject& prepared : preparedObjects) usedIds.insert(prepared.objectID);
+  for (const PreparedObject& prepared : objectsOfNewState) usedIds.insert(prepared.objectID);
   std::erase_if(drawOrder, [&](const SceneObject* object) { return !usedIds.contains(object->id); });
   std::erase_if(objects, [&](const auto& object) { return !usedIds.contains(object->id); });
 
-  for (const PreparedObject& prepared : preparedObjects) {
+  for (const PreparedObject& prepared : objectsOfNewState) {
     if (SceneObject* object = FindObject(prepared.objectID)) {
       object->SetVisible(false);
       object->isAdded = false;
-      object->root.PruneChildren(prepared.nodeIds);
+      object->root.PruneChildren(/*idsToKeep=*/prepared.nodeIds);
     } else {
       CreateObject(prepared.objectID);
     }
@@ -86,8 +86,7 @@ SceneObject& Scene::CreateObject(const std::string& id) {
   return object;
 }
 
-// Makes an object appear in the scene. `object` was created earlier, and may have been used before: it is
-// reset first.
+// Shows an object in front of all others. Objects are reused, so their earlier properties are reset.
 void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
   const bool canReuseNodes = description && object.description == description;
   if (canReuseNodes) {

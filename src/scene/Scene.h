@@ -36,6 +36,7 @@ class Scene {
   void SetLayout(Drama::Scene2DData newLayout);
   /// Replaces the descriptions from which objects are built. Existing objects don't change.
   void SetObjectDescriptions(std::vector<NodeDescriptionPtr> newDescriptions);
+  /// Whether `SetLayout` was called. The layout defines the layers and the descriptions of objects.
   bool HasLayout() const { return layout.has_value(); }
   /// Returns null before the first call of `SetLayout`.
   const Drama::Scene2DData* Layout() const { return layout ? &*layout : nullptr; }
@@ -45,7 +46,7 @@ class Scene {
   /// Creates the objects that the commands of the next state will add. They remain hidden until the commands
   /// run. Existing objects and their nodes are reused if the state needs them, and removed if not. Resets the
   /// camera and the tints of the layers.
-  void ResetForNewState(const std::vector<PreparedObject>& preparedObjects);
+  void ResetForNewState(const std::vector<PreparedObject>& objectsOfNewState);
 
   /// In order of creation.
   const std::vector<std::unique_ptr<SceneObject>>& Objects() const { return objects; }

@@ -77,11 +77,11 @@ Placement LerpCamera(const Placement& from, const Placement& to, float progress)
   float positionProgress = progress;
   if (std::abs(from.scale - to.scale) >= MinScaleDifference) {
     scale = from.scale * std::pow(to.scale / from.scale, progress);
-    // The position changes in proportion to the width of the visible area, which is 1 / scale. Example: a
-    // zoom from 1 to 4 has reached 2 after half the time. The width has then shrunk from 1 to 1/2 on its way
-    // to 1/4, so the position has covered 2/3 of its distance.
-    const float reversedScale = to.scale * std::pow(from.scale / to.scale, progress);
-    positionProgress = (to.scale - reversedScale) / (to.scale - from.scale);
+    // Interpolate the position in proportion to the width of the visible area, so that the view zooms towards
+    // a fixed point. The width is 1 / scale. Here, all widths are multiplied by `from.scale * to.scale`.
+    const float initialWidth = to.scale, finalWidth = from.scale;
+    const float currentWidth = initialWidth * std::pow(finalWidth / initialWidth, progress);
+    positionProgress = (initialWidth - currentWidth) / (initialWidth - finalWidth);
   }
   return {std::lerp(from.x, to.x, positionProgress), std::lerp(from.y, to.y, positionProgress), scale};
 }

@@ -56,7 +56,7 @@ class SceneCamera {
   Affine LayerToWorld(const SceneLayer& layer) const;
   /// Converts world coordinates to design units, ignoring the camera's pan and zoom.
   Vec2 WorldToDesignUnits(Vec2 worldPosition) const;
-  /// World units per design unit.
+  /// Factor that converts lengths from design units to world units.
   float DesignToWorldScale() const { return height > 0 ? 2 * view.size / height : 1; }
   /// The camera that draws the world. It never moves: pans and zooms move the layers instead.
   const Camera& View() const { return view; }

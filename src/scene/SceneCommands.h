@@ -41,8 +41,8 @@ class SceneCommands {
   static void AddObjectCreation(const std::shared_ptr<CommandType>& command, CommandTimeline& timeline,
                                 const Context& context);
 
-  template <class CommandType, class AddEntries>
-  void RegisterHandler(AddEntries addEntries);
+  template <class CommandType, class AddToTimeline>
+  void RegisterHandler(AddToTimeline addToTimeline);
   template <class CommandType, class Effect>
   void RegisterInstantEffect(Effect effect);
   template <class CommandType, class Effect>

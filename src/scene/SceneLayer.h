@@ -15,7 +15,7 @@ struct SceneLayer {
   AnimatedTint tint;
   /// Offset of the layer in the current step of a camera shake.
   Vec2 shake;
-  /// World units per design unit.
+  /// Factor that converts lengths from design units, in which scene layouts are measured, to world units.
   float designToWorldScale = 1;
 };
 

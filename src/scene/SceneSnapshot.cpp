@@ -37,8 +37,16 @@ RenderTargetPtr SceneSnapshot::Create(Graphics& graphics, int width, int height,
   return graphics.AcquireTarget(size.width, size.height, ChooseFormat(options, device));
 }
 
+RenderTargetPtr SceneSnapshot::AcquireCanvas(Graphics& graphics, const RenderTargetPtr& target,
+                                             bool needsFloatRenderTarget) {
+  const PixelFormat format = needsFloatRenderTarget ? PixelFormat::RGBA16F : PixelFormat::RGBA8;
+  if (target->Format() == format) return target;
+  return graphics.AcquireTarget(target->Width(), target->Height(), format);
+}
+
 void SceneSnapshot::CopyImage(Graphics& graphics, const RenderTargetPtr& image,
                               const RenderTargetPtr& target) {
+  if (image == target) return;
   const PixelFormat format = target->Format();
   const bool isCompact = format == PixelFormat::RGB565 || format == PixelFormat::ARGB4444;
   if (!isCompact) return graphics.Blit(image, target);

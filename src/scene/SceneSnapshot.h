@@ -25,8 +25,14 @@ struct SceneSnapshot {
   /// releases it.
   static RenderTargetPtr Create(Graphics& graphics, int width, int height, const Options& options);
 
-  /// Copies a finished image to a render target that `Create` has returned. Don't draw a scene directly to a
-  /// 16-bit target: each blended layer would add its own rounding error.
+  /// Returns the render target to which a scene or an object must be drawn before `CopyImage` copies the
+  /// result to `target`. This is `target` itself if it has a suitable pixel format. Otherwise, it is a
+  /// temporary one: some blend modes need floating-point colors, and in a 16-bit format, each blended layer
+  /// would add its own rounding error.
+  static RenderTargetPtr AcquireCanvas(Graphics& graphics, const RenderTargetPtr& target,
+                                       bool needsFloatRenderTarget);
+
+  /// Copies a finished image to `target`. Does nothing if it was drawn directly to `target`.
   static void CopyImage(Graphics& graphics, const RenderTargetPtr& image, const RenderTargetPtr& target);
 
   /// Reduces the size to what the device supports. Keeps the aspect ratio.

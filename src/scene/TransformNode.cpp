@@ -68,10 +68,10 @@ void TransformNode::HideDescendants() {
   }
 }
 
-void TransformNode::PruneChildren(const std::set<std::string>& usedIds) {
-  std::erase_if(children, [&](const auto& child) { return !usedIds.contains(child->id); });
+void TransformNode::PruneChildren(const std::set<std::string>& idsToKeep) {
+  std::erase_if(children, [&](const auto& child) { return !idsToKeep.contains(child->id); });
   for (const auto& child : children) {
-    if (auto* container = dynamic_cast<TransformNode*>(child.get())) container->PruneChildren(usedIds);
+    if (auto* container = dynamic_cast<TransformNode*>(child.get())) container->PruneChildren(idsToKeep);
   }
 }
 

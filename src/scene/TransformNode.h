@@ -17,10 +17,9 @@ class TransformNode : public Node {
     std::vector<NodeDescriptionPtr> children;
 
     using Base = NodeDescription;
-    static constexpr auto Fields() {
-      return Members(Field{"x", &Description::x}, Field{"y", &Description::y},
-                     Field{"scale", &Description::scale}, Field{"children", &Description::children});
-    }
+    static constexpr auto Fields =
+        Members(Field{"x", &Description::x}, Field{"y", &Description::y}, Field{"scale", &Description::scale},
+                Field{"children", &Description::children});
   };
 
   static void Register(NodeRegistry& registry);
@@ -49,8 +48,8 @@ class TransformNode : public Node {
   /// they restart when they are shown again.
   virtual void HideAllExcept(std::span<const Node* const> visibleChildren);
   void HideDescendants();
-  /// Removes all descendants whose ids aren't in `usedIds`. Removing a container also removes its children.
-  void PruneChildren(const std::set<std::string>& usedIds);
+  /// Removes all descendants whose ids aren't in `idsToKeep`. Removing a container also removes its children.
+  void PruneChildren(const std::set<std::string>& idsToKeep);
   void RemoveChildren() { children.clear(); }
 
   /// Searches only the direct children. Returns null if none has this id.

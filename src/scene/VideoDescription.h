@@ -27,14 +27,12 @@ struct VideoDescription : NodeDescription {
   SeparateAlpha separateAlpha = SeparateAlpha::Interleaved;
 
   using Base = NodeDescription;
-  static constexpr auto Fields() {
-    return Members(
-        Field{"path", &VideoDescription::path}, Field{"layer", &VideoDescription::layer},
-        Field{"loop", &VideoDescription::loop}, Field{"x", &VideoDescription::x},
-        Field{"y", &VideoDescription::y}, Field{"w", &VideoDescription::w}, Field{"h", &VideoDescription::h},
-        Field{"r", &VideoDescription::r}, Field{"g", &VideoDescription::g}, Field{"b", &VideoDescription::b},
-        Field{"a", &VideoDescription::a}, Field{"separateAlpha", &VideoDescription::separateAlpha});
-  }
+  static constexpr auto Fields = Members(
+      Field{"path", &VideoDescription::path}, Field{"layer", &VideoDescription::layer},
+      Field{"loop", &VideoDescription::loop}, Field{"x", &VideoDescription::x},
+      Field{"y", &VideoDescription::y}, Field{"w", &VideoDescription::w}, Field{"h", &VideoDescription::h},
+      Field{"r", &VideoDescription::r}, Field{"g", &VideoDescription::g}, Field{"b", &VideoDescription::b},
+      Field{"a", &VideoDescription::a}, Field{"separateAlpha", &VideoDescription::separateAlpha});
 };
 
 constexpr auto NamesOf(VideoDescription::SeparateAlpha) {

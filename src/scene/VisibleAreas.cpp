@@ -97,13 +97,12 @@ void AddAnchorTransforms(std::vector<Affine>& transforms, const Scene& scene, co
   scene.factories.VisitDescriptions(description, variables, addAnchor);
 }
 
-/// Returns the possible transforms of a camera target relative to its object. The target is the object itself
-/// or one of its anchors. An anchor can have several transforms, because its position can differ between the
-/// variants of the object.
+/// Returns the possible transforms of a camera target (an object or one of its anchors) relative to its
+/// object. An anchor can have several, because the variants of the object can place it differently.
 ///
-/// `firstTime`: when the camera is first centered on the target. Returns an empty list if this state adds the
-/// object only later than that: the camera then starts at the object that the previous state has left in the
-/// scene.
+/// `firstTime`: when the camera is first centered on the target. If this state adds the object only after
+/// that, returns an empty list, because the camera then starts at the object that the previous state has
+/// left.
 std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList& commands,
                                            const CameraTarget& target, float firstTime) {
   const bool isAnchor = !target.anchorID.empty();
@@ -129,9 +128,9 @@ std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList
   return transforms;
 }
 
-/// Adds the placements that the camera can have when a command centers it on an object or an anchor. There
-/// can be several per target, because the object can move, and the anchor can differ between the variants of
-/// the object.
+/// Some commands center the camera on an object or on one of its anchors. Adds the resulting camera
+/// placements: one for each placement of the object and, because variants of the object can place the anchor
+/// differently, for each position of the anchor.
 void AddCameraPlacementsAtTargets(Movements& movements, const Scene& scene, const CommandList& commands) {
   for (const auto& [target, firstTime] : movements.cameraTargets) {
     const auto moved = movements.objects.find(target.objectID);
@@ -243,8 +242,8 @@ Rect ToImageCoordinates(const Rect& objectArea, const Affine& containerToObject,
 VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& commands) {
   Movements movements;
   for (const CommandPtr& command : commands) AddMovement(movements, command.get());
-  // Add the camera's placements at the objects that it moves to. These objects may move, too, so their
-  // movements must be known first.
+  // Some commands move the camera to an object. Add these camera placements last, because they depend on
+  // where the objects move.
   AddCameraPlacementsAtTargets(movements, scene, commands);
 
   VisibleAreas result;
@@ -265,7 +264,7 @@ ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const st
   ImageVisibility visibility;
   visibility.sizeOnScreen = {std::abs(imageArea.width) * pixelsPerUnit,
                              std::abs(imageArea.height) * pixelsPerUnit};
-  // Without a prediction, the whole image counts as visible.
+  // If the visible area is unknown, the whole image counts as visible.
   const Rect* visibleArea = FindVisibleArea(objectID, layer);
   if (visibleArea) visibility.area = ToImageCoordinates(*visibleArea, containerToObject, imageArea);
   return visibility;

@@ -30,8 +30,8 @@ class VisibleAreas {
   /// Number of screen pixels per design unit, at the largest zoom of the camera and the largest scale of an
   /// object.
   float maxPixelsPerUnit = 1;
-  /// For each layer, the area that may be visible, in layer coordinates. Also valid for objects that no
-  /// command moves: their coordinates are the same.
+  /// For each layer, the area that may be visible, in layer coordinates. Also used for objects that no
+  /// command moves, because their object coordinates equal the layer coordinates.
   AreaByLayer layerAreas;
   /// For each object that a command moves, the areas that may be visible, in object coordinates. The key is
   /// the object's id.

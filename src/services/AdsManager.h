@@ -18,6 +18,7 @@ class OfferwallUnit;
 /// Shows ads of all networks that are available and configured in this build.
 class AdsManager {
  public:
+  /// A source of ads. The two kinds of interstitials come from the same ad network.
   enum class Network { None, RewardedVideo, OfferwallVideo, Interstitial, SegmentedInterstitial };
   using Action = std::function<void()>;
 

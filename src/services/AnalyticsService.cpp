@@ -77,7 +77,7 @@ AnalyticsService::AnalyticsService(Scheduler& scheduler, const LocalFileStore& f
       externalServices.attribution->Start(settings.attributionKey, applicationId, StoreName(applicationId));
   if (!started) Log::Info("Unable to start the attribution service: " + started.error().message);
   InitPushMessaging();
-  if (!settings.socialLoginId.empty()) InitSocialLogin(settings.socialLoginId);
+  if (!settings.socialLoginId.empty()) InitSocialLoginAndFetchDeepLink(settings.socialLoginId);
 }
 
 AnalyticsService::~AnalyticsService() {
@@ -230,17 +230,17 @@ void AnalyticsService::ParseLink(const std::string& link) {
 void AnalyticsService::InitPushMessaging() {
   crashData.SetPushState(PushState::Initializing);
   const auto started = externalServices.pushMessaging->CheckAvailability(
-      [this](const std::string& status) { StartPushMessagesIfAvailable(status); });
+      [this](const std::string& availability) { RegisterForPushMessagesIfAvailable(availability); });
   if (!started) crashData.SetPushState(PushState::ErrorPrefix + started.error().message);
 }
 
-/// Registers for push messages if the device can receive them. Records each step for crash reports. `status`:
-/// `PushMessaging::Available`, or the reason why the device can't receive messages.
-void AnalyticsService::StartPushMessagesIfAvailable(const std::string& status) {
+/// Registers for push messages if the device can receive them. Records each step for crash reports.
+/// `availability`: `PushMessaging::Available`, or the reason why the device can't receive messages.
+void AnalyticsService::RegisterForPushMessagesIfAvailable(const std::string& availability) {
   crashData.SetPushState(PushState::Checked);
-  if (status != PushMessaging::Available) {
-    crashData.SetPushState(PushState::UnavailablePrefix + status);
-    return Log::Error("Push messages aren't available on this device: " + status);
+  if (availability != PushMessaging::Available) {
+    crashData.SetPushState(PushState::UnavailablePrefix + availability);
+    return Log::Error("Push messages aren't available on this device: " + availability);
   }
   const auto onRegistered = [this] {
     crashData.SetPushState(PushState::TokenReceived);
@@ -264,9 +264,9 @@ void AnalyticsService::SubscribeToPushTopic() {
 
 // --- Social login, which provides the deep link that led the player to the app store
 
-void AnalyticsService::InitSocialLogin(const std::string& applicationId) {
+void AnalyticsService::InitSocialLoginAndFetchDeepLink(const std::string& socialLoginId) {
   if (externalServices.socialLogin->IsInitialized()) return FetchDeferredDeepLink();
-  externalServices.socialLogin->Initialize(applicationId, [this] {
+  externalServices.socialLogin->Initialize(socialLoginId, [this] {
     if (externalServices.socialLogin->IsInitialized()) return FetchDeferredDeepLink();
     Log::Info("Unable to initialize the social login");
   });

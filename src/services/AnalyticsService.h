@@ -51,7 +51,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
 
   /// Returns who referred the player to the game. Empty if unknown.
   std::string GetReferrer();
-  /// Reads the referrer from a deep link that has opened the game.
+  /// Reads the referrer from a deep link that has opened the game. `GetReferrer` then returns it.
   void ParseLink(const std::string& link);
 
   bool HasPendingAnalytics() const override { return sendingEnabled && !queue.empty(); }
@@ -74,10 +74,10 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   void SendEvent(const std::string& name, const std::map<std::string, std::string>& parameters);
 
   void InitPushMessaging();
-  void StartPushMessagesIfAvailable(const std::string& status);
+  void RegisterForPushMessagesIfAvailable(const std::string& availability);
   void SubscribeToPushTopic();
 
-  void InitSocialLogin(const std::string& applicationId);
+  void InitSocialLoginAndFetchDeepLink(const std::string& socialLoginId);
   void FetchDeferredDeepLink();
 
   Scheduler& scheduler;

@@ -13,7 +13,7 @@ namespace Plotvane::Data {
 struct UG {
   std::string u, g;
 
-  static constexpr auto Fields() { return Members(Field{"u", &UG::u}, Field{"g", &UG::g}); }
+  static constexpr auto Fields = Members(Field{"u", &UG::u}, Field{"g", &UG::g});
 };
 
 /// A queued analytics record. The queue is stored in "anl.dat".
@@ -25,7 +25,7 @@ struct AnalyticsData : Record {
 
   /// Returns random letters and digits.
   static std::string NewId(int length);
-  static constexpr auto Fields() { return Members(Field{"id", &AnalyticsData::id}); }
+  static constexpr auto Fields = Members(Field{"id", &AnalyticsData::id});
 };
 
 struct MetricsAnalyticsData : AnalyticsData {
@@ -37,11 +37,10 @@ struct MetricsAnalyticsData : AnalyticsData {
   std::string_view Type() const override { return "metrics"; }
 
   using Base = AnalyticsData;
-  static constexpr auto Fields() {
-    return Members(Field{"episode_id", &MetricsAnalyticsData::episode_id},
-                   Field{"chapter_id", &MetricsAnalyticsData::chapter_id},
-                   Field{"key", &MetricsAnalyticsData::key}, Field{"value", &MetricsAnalyticsData::value});
-  }
+  static constexpr auto Fields =
+      Members(Field{"episode_id", &MetricsAnalyticsData::episode_id},
+              Field{"chapter_id", &MetricsAnalyticsData::chapter_id},
+              Field{"key", &MetricsAnalyticsData::key}, Field{"value", &MetricsAnalyticsData::value});
 };
 
 struct AssetDownloadAnalyticsData : AnalyticsData {
@@ -53,12 +52,10 @@ struct AssetDownloadAnalyticsData : AnalyticsData {
   std::string_view Type() const override { return "asset_download"; }
 
   using Base = AnalyticsData;
-  static constexpr auto Fields() {
-    return Members(Field{"episode_id", &AssetDownloadAnalyticsData::episode_id},
-                   Field{"chapter_id", &AssetDownloadAnalyticsData::chapter_id},
-                   Field{"asset_num", &AssetDownloadAnalyticsData::asset_num},
-                   Field{"ms", &AssetDownloadAnalyticsData::ms});
-  }
+  static constexpr auto Fields = Members(Field{"episode_id", &AssetDownloadAnalyticsData::episode_id},
+                                         Field{"chapter_id", &AssetDownloadAnalyticsData::chapter_id},
+                                         Field{"asset_num", &AssetDownloadAnalyticsData::asset_num},
+                                         Field{"ms", &AssetDownloadAnalyticsData::ms});
 };
 
 struct ReviewAnalyticsData : AnalyticsData {
@@ -67,7 +64,7 @@ struct ReviewAnalyticsData : AnalyticsData {
   std::string_view Type() const override { return "review"; }
 
   using Base = AnalyticsData;
-  static constexpr auto Fields() { return Members(Field{"star", &ReviewAnalyticsData::star}); }
+  static constexpr auto Fields = Members(Field{"star", &ReviewAnalyticsData::star});
 };
 
 }  // namespace Plotvane::Data

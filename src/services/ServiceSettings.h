@@ -18,16 +18,15 @@ struct ServiceSettings {
   std::string socialLoginId;
   std::string gameServicesId;
 
-  static constexpr auto Fields() {
-    return Members(Field{"rewardedVideoGameId", &ServiceSettings::rewardedVideoGameId},
-                   Field{"offerwallKey", &ServiceSettings::offerwallKey},
-                   Field{"interstitialKey", &ServiceSettings::interstitialKey},
-                   Field{"interstitialUnitId", &ServiceSettings::interstitialUnitId},
-                   Field{"segmentedInterstitialUnitId", &ServiceSettings::segmentedInterstitialUnitId},
-                   Field{"attributionKey", &ServiceSettings::attributionKey},
-                   Field{"socialLoginId", &ServiceSettings::socialLoginId},
-                   Field{"gameServicesId", &ServiceSettings::gameServicesId});
-  }
+  static constexpr auto Fields =
+      Members(Field{"rewardedVideoGameId", &ServiceSettings::rewardedVideoGameId},
+              Field{"offerwallKey", &ServiceSettings::offerwallKey},
+              Field{"interstitialKey", &ServiceSettings::interstitialKey},
+              Field{"interstitialUnitId", &ServiceSettings::interstitialUnitId},
+              Field{"segmentedInterstitialUnitId", &ServiceSettings::segmentedInterstitialUnitId},
+              Field{"attributionKey", &ServiceSettings::attributionKey},
+              Field{"socialLoginId", &ServiceSettings::socialLoginId},
+              Field{"gameServicesId", &ServiceSettings::gameServicesId});
 
   /// Values that are missing in the file are empty. If the file can't be read, all values are empty.
   static ServiceSettings Load(const std::filesystem::path& file);

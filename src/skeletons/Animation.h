@@ -38,8 +38,8 @@ struct DeformChannel {
   /// A key with `offsets` instead of `Key::value`, which isn't used. The easing curve interpolates from the
   /// offsets of this key (0) to those of the next key (1).
   struct DeformKey : Key {
-    /// `offsets[i]` moves the influence at index `firstInfluence + i` of the attachment's shape. All other
-    /// influences stay in place.
+    /// `offsets[i]` is added to the position of `Shape::influences[firstInfluence + i]`. The other influences
+    /// stay in place.
     std::size_t firstInfluence = 0;
     std::vector<Vec2> offsets;
   };

@@ -13,7 +13,8 @@ Affine ScaleWithoutRotation(const Affine& parent) {
   const float along = Length(AxisX(parent));
   if (along == 0) return {0, 0, 0, Length(AxisY(parent)), 0, 0};
   const float across = std::abs(Determinant(parent)) / along;
-  // The matrix is along * x * x^T + across * y * y^T, with perpendicular unit vectors x and y.
+  // Return along * x * x^T + across * y * y^T. This matrix scales by `along` in the direction of the unit
+  // vector x, and by `across` in the direction of y, which is perpendicular to x.
   const Vec2 x = AxisX(parent) * (1 / along);
   const float shear = (along - across) * x.x * x.y;
   return {along * x.x * x.x + across * x.y * x.y, shear, shear, along * x.y * x.y + across * x.x * x.x, 0, 0};

@@ -24,17 +24,18 @@ struct SlotPose {
   float darkR = 0, darkG = 0, darkB = 0;
   /// Null if the slot shows nothing.
   const Attachment* attachment = nullptr;
-  /// An offset for each influence of the attachment's shape. Empty if the shape isn't deformed.
+  /// Deforms the attachment: `deform[i]` is added to the position of `Shape::influences[i]`. Empty if the
+  /// attachment isn't deformed.
   std::vector<Vec2> deform;
 };
 
 /// The animatable parameters of a constraint. Each kind of constraint uses only some of them.
 struct ConstraintPose {
-  /// For inverse kinematics. `mix`: the fraction of the rotation to apply. `softness`: how far before its
-  /// maximum reach a limb begins to straighten more slowly.
+  /// For inverse kinematics. `mix`: the fraction of the rotation to apply. `softness`: the distance from
+  /// a limb's maximum reach at which it begins to straighten more slowly, so that it doesn't snap straight.
   float mix = 1, softness = 0;
   /// For inverse kinematics: booleans, stored as numbers so that they can be animated like other values.
-  /// Values from 0.5 mean true.
+  /// Values of 0.5 and above mean true.
   float bendsPositive = 1, compresses = 0, stretches = 0;
   /// For transform and path constraints: how much of each value to apply, from 0 to 1.
   float mixRotate = 1, mixX = 1, mixY = 1, mixScaleX = 1, mixScaleY = 1, mixShearY = 1;

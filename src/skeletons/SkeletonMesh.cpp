@@ -105,10 +105,12 @@ void SkeletonMesh::ComputeSlotVertices(const Skeleton& skeleton, const SlotPose&
   // The shader expects the dark color of the two-color tint in `extra`.
   const Vec4 darkColor{pose.darkR, pose.darkG, pose.darkB, 0};
   slotVertices.clear();
+  std::size_t vertex = 0;
   TransformPoints(*attachment.shape, pose.deform, skeleton.BoneTransforms(), [&](Vec2 point) {
-    const Vec2 uv = attachment.uvs[slotVertices.size()];
+    const Vec2 uv = attachment.uvs[vertex];
     slotVertices.push_back(
         {.position = transform.Apply(point), .uv = uv, .color = color, .extra = darkColor});
+    ++vertex;
   });
 }
 

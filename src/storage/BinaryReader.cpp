@@ -131,7 +131,7 @@ class BodyReader {
     return true;
   }
 
-  /// Finds the registered type for a record type in the file, and its members for the stored values.
+  /// Finds the registered type that has the stored name, and its members that have the stored member names.
   void FindRegisteredType(StoredType& stored) {
     stored.type = registry.Find(stored.name);
     if (!stored.type && options.typeFactory) {
@@ -336,8 +336,8 @@ class BodyReader {
     // `insert` creates an empty key and value. It adds them if `readKeyAndValue` succeeds and the key is new.
     const bool isAdded = mapType.insert(map, readKeyAndValue);
     if (isAdded) return;
-    // The message is always about the value. If only the key is invalid, the message names the value's
-    // expected type as both the stored and the expected type.
+    // All errors in entries are reported as errors of the value. If only the key is invalid, the message is
+    // misleading: it says that the value's type can't be converted to the same type.
     const std::string storedType =
         value.state == Outcome::WrongType ? std::string(value.storedType) : NameOf(mapType.element);
     ReportWrongType({Outcome::WrongType, storedType}, *mapType.element, " in dictionary");

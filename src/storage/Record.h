@@ -13,7 +13,8 @@ struct Record {
   virtual ~Record() = default;
 };
 
-/// Like `Field`, for members that files store after all fields of the record.
+/// Describes a serialized member, like `Field`. Files contain a record's fields first, and then its
+/// properties.
 template <class Record, class Value>
 struct Property {
   std::string_view name;

@@ -13,8 +13,8 @@ int GetSortRank(char c) {
   return isUpperCase ? c - 'A' + 'a' : static_cast<int>(c);
 }
 
-/// Whether `a` comes before `b` in the order in which files list member names: alphabetically, ignoring case.
-/// If the names differ only in case, lower case comes first.
+/// Whether `a` comes before `b` in files, which sort member names alphabetically and ignore case. If the
+/// names differ only in case, lower case comes first.
 bool IsNameBefore(std::string_view a, std::string_view b) {
   const auto hasSameRank = [](char x, char y) { return GetSortRank(x) == GetSortRank(y); };
   const auto [differenceInA, differenceInB] =

@@ -53,7 +53,7 @@ class RecordTypes {
   void Add(std::string storedName) {
     RecordType type{.storedName = std::move(storedName),
                     .size = sizeof(T),
-                    .members = ListMembers<T>(),
+                    .members = GetRecordMembers<T>(),
                     .create = []() -> std::shared_ptr<void> { return std::make_shared<T>(); },
                     .asRecord = nullptr};
     if constexpr (std::derived_from<T, Record>) {
@@ -69,7 +69,7 @@ class RecordTypes {
  private:
   /// Returns the name, offset and type of each member of a record.
   template <HasFields T>
-  static std::vector<RecordType::Member> ListMembers() {
+  static std::vector<RecordType::Member> GetRecordMembers() {
     std::vector<RecordType::Member> members;
     // The offset of a member can be determined only on an instance.
     const T sample;

@@ -23,10 +23,9 @@ struct DramaData {
   /// the option's command.
   std::map<std::string, std::map<std::string, std::string>> choiceMetrics;
 
-  static constexpr auto Fields() {
-    return Members(Field{"hash", &DramaData::hash}, Field{"drama", &DramaData::drama},
-                   Field{"assets", &DramaData::assets}, Field{"choiceMetrics", &DramaData::choiceMetrics});
-  }
+  static constexpr auto Fields =
+      Members(Field{"hash", &DramaData::hash}, Field{"drama", &DramaData::drama},
+              Field{"assets", &DramaData::assets}, Field{"choiceMetrics", &DramaData::choiceMetrics});
 };
 
 /// "lang.dat": the texts of one language.
@@ -35,10 +34,9 @@ struct I18NData {
   std::string version;
   std::map<std::string, std::string> data;
 
-  static constexpr auto Fields() {
-    return Members(Field{"languageId", &I18NData::languageId}, Field{"version", &I18NData::version},
-                   Field{"data", &I18NData::data});
-  }
+  static constexpr auto Fields =
+      Members(Field{"languageId", &I18NData::languageId}, Field{"version", &I18NData::version},
+              Field{"data", &I18NData::data});
 };
 
 /// Variables of a save in an old format.
@@ -46,9 +44,8 @@ struct LegacyVarsData {
   std::map<std::string, float> fvar;
   std::map<std::string, std::string> svar;
 
-  static constexpr auto Fields() {
-    return Members(Field{"fvar", &LegacyVarsData::fvar}, Field{"svar", &LegacyVarsData::svar});
-  }
+  static constexpr auto Fields =
+      Members(Field{"fvar", &LegacyVarsData::fvar}, Field{"svar", &LegacyVarsData::svar});
 };
 
 /// "save.data": the last save on this device.
@@ -57,9 +54,8 @@ struct LocalSaveData {
   std::string userId;
   std::optional<SaveData> data;
 
-  static constexpr auto Fields() {
-    return Members(Field{"userId", &LocalSaveData::userId}, Field{"data", &LocalSaveData::data});
-  }
+  static constexpr auto Fields =
+      Members(Field{"userId", &LocalSaveData::userId}, Field{"data", &LocalSaveData::data});
 };
 
 /// Identifies a version of an episode's save on the server.
@@ -71,21 +67,19 @@ struct SaveNote {
   std::string digest;
 
   bool operator==(const SaveNote&) const = default;
-  static constexpr auto Fields() {
-    return Members(Field{"command_id", &SaveNote::number}, Field{"digest", &SaveNote::digest});
-  }
+  static constexpr auto Fields =
+      Members(Field{"command_id", &SaveNote::number}, Field{"digest", &SaveNote::digest});
 };
 
-/// "save.notes": for each episode, the version of the last save that this device downloaded or uploaded.
+/// "save.notes": for each episode, the version of the save that this device last downloaded or uploaded.
 struct SaveNotes {
   std::string userId;
   /// The keys are the server's ids of the episodes, as strings. Stored as `seasons`, the name in existing
   /// files.
   std::map<std::string, SaveNote> episodes;
 
-  static constexpr auto Fields() {
-    return Members(Field{"userId", &SaveNotes::userId}, Field{"seasons", &SaveNotes::episodes});
-  }
+  static constexpr auto Fields =
+      Members(Field{"userId", &SaveNotes::userId}, Field{"seasons", &SaveNotes::episodes});
 };
 
 }  // namespace Plotvane::Data

@@ -15,17 +15,14 @@ struct Chapter {
     /// Contains null for each record in the file that isn't a command.
     std::vector<CommandPtr> commands;
 
-    static constexpr auto Fields() {
-      return Members(Field{"id", &CommandState::id}, Field{"commands", &CommandState::commands});
-    }
+    static constexpr auto Fields =
+        Members(Field{"id", &CommandState::id}, Field{"commands", &CommandState::commands});
   };
 
   std::string id = NewGuid();
   std::vector<CommandState> states;
 
-  static constexpr auto Fields() {
-    return Members(Field{"id", &Chapter::id}, Field{"states", &Chapter::states});
-  }
+  static constexpr auto Fields = Members(Field{"id", &Chapter::id}, Field{"states", &Chapter::states});
 };
 
 }  // namespace Plotvane

@@ -20,13 +20,11 @@ struct Command : Record {
   float startTime = 0;
 
   /// Returns the ids of the states and commands to which this command can jump. Contains an empty `optional`
-  /// for each target that the story leaves out.
+  /// for each target that isn't set in the story's data.
   virtual std::vector<std::optional<std::string>> GetJumpTargetIds() const { return {}; }
 
   static std::string NewId() { return NewGuid(); }
-  static constexpr auto Fields() {
-    return Members(Field{"id", &Command::id}, Field{"startTime", &Command::startTime});
-  }
+  static constexpr auto Fields = Members(Field{"id", &Command::id}, Field{"startTime", &Command::startTime});
 };
 
 using CommandPtr = std::shared_ptr<Command>;

@@ -25,10 +25,9 @@ struct DramaData {
     /// Files that must be downloaded before the chapter is played.
     std::vector<std::string> assets;
 
-    static constexpr auto Fields() {
-      return Members(Field{"id", &Chapter::id}, Field{"path", &Chapter::path},
-                     Field{"modules", &Chapter::modules}, Field{"assets", &Chapter::assets});
-    }
+    static constexpr auto Fields =
+        Members(Field{"id", &Chapter::id}, Field{"path", &Chapter::path}, Field{"modules", &Chapter::modules},
+                Field{"assets", &Chapter::assets});
   };
 
   struct Episode {
@@ -38,10 +37,9 @@ struct DramaData {
     std::string thumbnail;
     std::vector<Chapter> chapters;
 
-    static constexpr auto Fields() {
-      return Members(Field{"id", &Episode::id}, Field{"name", &Episode::name},
-                     Field{"thumbnail", &Episode::thumbnail}, Field{"chapters", &Episode::chapters});
-    }
+    static constexpr auto Fields =
+        Members(Field{"id", &Episode::id}, Field{"name", &Episode::name},
+                Field{"thumbnail", &Episode::thumbnail}, Field{"chapters", &Episode::chapters});
   };
 
   std::string id = NewGuid();
@@ -78,11 +76,10 @@ struct DramaData {
     return next < chapters.size() ? &chapters[next] : nullptr;
   }
 
-  static constexpr auto Fields() {
-    return Members(Field{"id", &DramaData::id}, Field{"package", &DramaData::package},
-                   Field{"lang", &DramaData::lang}, Field{"defaultPlayerName", &DramaData::defaultPlayerName},
-                   Field{"orientation", &DramaData::orientation}, Field{"episodes", &DramaData::episodes});
-  }
+  static constexpr auto Fields =
+      Members(Field{"id", &DramaData::id}, Field{"package", &DramaData::package},
+              Field{"lang", &DramaData::lang}, Field{"defaultPlayerName", &DramaData::defaultPlayerName},
+              Field{"orientation", &DramaData::orientation}, Field{"episodes", &DramaData::episodes});
 };
 
 constexpr auto NamesOf(DramaData::Orientation) {

@@ -14,12 +14,10 @@ struct PlaybackSettings {
   /// Whether texts appear letter by letter.
   bool textAnimation = true;
 
-  static constexpr auto Fields() {
-    return Members(Field{"mainVolume", &PlaybackSettings::mainVolume},
-                   Field{"textBackgroundAlpha", &PlaybackSettings::textBackgroundAlpha},
-                   Field{"autoModeSpeed", &PlaybackSettings::autoModeSpeed},
-                   Field{"textAnimation", &PlaybackSettings::textAnimation});
-  }
+  static constexpr auto Fields = Members(Field{"mainVolume", &PlaybackSettings::mainVolume},
+                                         Field{"textBackgroundAlpha", &PlaybackSettings::textBackgroundAlpha},
+                                         Field{"autoModeSpeed", &PlaybackSettings::autoModeSpeed},
+                                         Field{"textAnimation", &PlaybackSettings::textAnimation});
 };
 
 }  // namespace Plotvane

@@ -26,12 +26,10 @@ struct SaveData {
   bool Compare(const SaveData& other) const;
   bool operator==(const SaveData&) const = default;
 
-  static constexpr auto Fields() {
-    return Members(Field{"nickName", &SaveData::nickName}, Field{"episodeId", &SaveData::episodeId},
-                   Field{"chapterId", &SaveData::chapterId}, Field{"commandId", &SaveData::commandId},
-                   Field{"variables", &SaveData::variables},
-                   Field{"variablesInit", &SaveData::variablesInit});
-  }
+  static constexpr auto Fields =
+      Members(Field{"nickName", &SaveData::nickName}, Field{"episodeId", &SaveData::episodeId},
+              Field{"chapterId", &SaveData::chapterId}, Field{"commandId", &SaveData::commandId},
+              Field{"variables", &SaveData::variables}, Field{"variablesInit", &SaveData::variablesInit});
 };
 
 }  // namespace Plotvane

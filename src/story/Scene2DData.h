@@ -15,7 +15,7 @@ namespace Plotvane {
 struct NodeDescription : Record {
   std::string id = NewGuid();
 
-  static constexpr auto Fields() { return Members(Field{"id", &NodeDescription::id}); }
+  static constexpr auto Fields = Members(Field{"id", &NodeDescription::id});
 };
 
 using NodeDescriptionPtr = std::shared_ptr<NodeDescription>;
@@ -25,9 +25,8 @@ struct LayerDescription {
   /// Parallax factor: how strongly camera movement and zoom affect the layer.
   float influence = 1;
 
-  static constexpr auto Fields() {
-    return Members(Field{"name", &LayerDescription::name}, Field{"influence", &LayerDescription::influence});
-  }
+  static constexpr auto Fields =
+      Members(Field{"name", &LayerDescription::name}, Field{"influence", &LayerDescription::influence});
 };
 
 namespace Drama {
@@ -40,10 +39,9 @@ struct Scene2DData {
   /// The objects that `Commands::Scene2D::AddObject` can add.
   std::vector<NodeDescriptionPtr> descriptions;
 
-  static constexpr auto Fields() {
-    return Members(Field{"width", &Scene2DData::width}, Field{"height", &Scene2DData::height},
-                   Field{"layers", &Scene2DData::layers}, Field{"descriptions", &Scene2DData::descriptions});
-  }
+  static constexpr auto Fields =
+      Members(Field{"width", &Scene2DData::width}, Field{"height", &Scene2DData::height},
+              Field{"layers", &Scene2DData::layers}, Field{"descriptions", &Scene2DData::descriptions});
 };
 
 }  // namespace Drama

@@ -166,7 +166,7 @@ bool AndroidVideoBackend::IsPlayerReady() {
   try {
     isPlayerReady = std::get<bool>(javaPlayer->Call("isReady"));
   } catch (const std::exception&) {
-    // Treat the player as not ready. `Update` checks again in the next frame.
+    // The call has failed: treat the player as not ready. `Update` checks again in the next frame.
   }
   return isPlayerReady;
 }

@@ -31,7 +31,7 @@ void VideoPlayers::SelectBackend() {
 }
 
 VideoPlayers::Backend VideoPlayers::CreateSelectedBackend() {
-  StaticInit();
+  if (!backendFactory) SelectBackend();
   return backendFactory();
 }
 

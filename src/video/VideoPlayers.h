@@ -60,9 +60,6 @@ class VideoPlayers {
 
   /// Selects the type of backend that all players use on this device.
   void SelectBackend();
-  void StaticInit() {
-    if (!backendFactory) SelectBackend();
-  }
   Backend CreateSelectedBackend();
   /// Creates a backend of the selected type, or an `EngineVideoBackend` if that is forced.
   Backend CreateBackend();

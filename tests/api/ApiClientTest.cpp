@@ -100,7 +100,7 @@ TEST_F(ApiClientTest, SendsRequiredHeadersAndReusesToken) {
   AwaitSuccess(client.Login({}, "gull-rock", {}, "0", "Zoë's\nphone", "NL"));
   AwaitSuccess(client.SaveGameProgress({.dramaId = 1, .chapterId = 3}, {}, 0.5f, 1));
   AwaitSuccess(client.SendGenericCommand(1, 2, 3, "tap", {{"desc", 1}, {"count", -4}}));
-  const std::string serverLog = server.Log();
+  const std::string serverLog = server.FetchLog();
   EXPECT_EQ(server.CountInLog("token"), 1);
   for (const char* header : {"X-versionCheck=1", "X-appVersion=1.2", "X-osType=2", "X-countryCode=NL",
                              "X-deviceName=Zoë's\nphone", "X-appType=1", "X-packagename=gull-rock"}) {
@@ -132,7 +132,7 @@ TEST_F(ApiClientTest, FailsAndReportsErrorIfServerRespondsWithErrorStatus) {
   EXPECT_EQ(server.CountInLog("token"), 3);
   // Only status 2 is reported to the server.
   EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return server.CountInLog("011004") == 2; }));
-  EXPECT_THAT(server.Log(), HasSubstr(R"("request":"[{\"id\":\"050001\")"));
+  EXPECT_THAT(server.FetchLog(), HasSubstr(R"("request":"[{\"id\":\"050001\")"));
 
   // A client can be destroyed while it sends a report.
   {
@@ -224,7 +224,7 @@ TEST_F(ApiClientTest, SendsNothingToUntrustedServer) {
   ApiClient client(scheduler, httpWithOtherAuthority, settings, Identity());
   EXPECT_EQ(AwaitFailure(client.GetUserStatus()).message, "Oauth failed");
   EXPECT_THAT(log.messages, Contains(HasSubstr("SSL")));
-  EXPECT_EQ(server.Log(), "");
+  EXPECT_EQ(server.FetchLog(), "");
 }
 
 TEST_F(ApiClientTest, FailsForInvalidResponses) {

@@ -73,7 +73,7 @@ class ChangedStoriesTest : protected CompiledStory, public AppTest {
   int Tickets() { return app->GetService().LatestStatus().ticket; }
 };
 
-TEST_F(ChangedStoriesTest, PlaysLandscapeStoryToItsEnd) {
+TEST_F(ChangedStoriesTest, PlaysLandscapeStoryToEnd) {
   StartCoveStory();
   EXPECT_EQ(window->Width(), 1280);
   EXPECT_EQ(window->Height(), 720);
@@ -217,7 +217,7 @@ TEST_F(ChangedStoriesTest, RestartOfRenamedChapterResetsItsVariables) {
   EXPECT_EQ(NextText(), "Boats so far: 1.");
 }
 
-TEST_F(ChangedStoriesTest, InsertedChapterResetsVariablesSetInLaterChapters) {
+TEST_F(ChangedStoriesTest, InsertingChapterResetsVariablesOfLaterChapters) {
   story.Replace("1-2.txt", ": The cave is dark.",
                 ": The cave is dark.\ndo steps=steps+1\n: Steps so far: <variable steps/>.");
   EXPECT_EQ(story.Compile(), "");

@@ -87,7 +87,7 @@ class LongPlayTest : public AppTest {
 
   /// Updates `finishedChapters`, `hasSecondChapter` and `hasGlass` from what is on the screen.
   void RecordFromScreen() {
-    Engine& engine = GetStage().player.engine;
+    Engine& engine = GetStage().storyPlayer.engine;
     const std::string chapter = engine.StateID().substr(0, 3);
     hasSecondChapter |= chapter == "1-2";
     if (Find("ModalChapterEnd") || Find("ModalGameEnd")) finishedChapters.insert(chapter);
@@ -96,7 +96,7 @@ class LongPlayTest : public AppTest {
   /// Updates the recorded save, rewards and purchases from the requests that the server has received. The
   /// program may have ended before the effects of a request appeared on the screen.
   void RecordFromServerLog() {
-    std::istringstream log(server.Log());
+    std::istringstream log(server.FetchLog());
     for (std::string line; std::getline(log, line);) {
       const std::size_t start = line.find("[{"), end = line.rfind(']');
       if (start == line.npos || end == line.npos) continue;

@@ -14,20 +14,20 @@ TEST(SaveVersionsTest, DetectsNewerSaveFromAnotherDevice) {
   const RecordTypes types;
   SaveVersions versions(files, types);
   const Records::ProgressRecord sent{.episode_id = 11, .chapter_id = 2, .command_id = 7, .data = "local"};
-  const auto withVersion = [&](int number, const char* data) {
+  const auto withRevision = [&](int revision, const char* data) {
     Records::ProgressRecord record = sent;
-    record.command_id = number;
+    record.command_id = revision;
     record.data = data;
     return record;
   };
   EXPECT_FALSE(versions.IsLocalSaveNewest(sent)) << "this device has never synced";
 
-  versions.SetLastReceivedSave(sent);
+  versions.ContinueFrom(sent);
   EXPECT_TRUE(versions.IsLocalSaveNewest({}));
   EXPECT_TRUE(versions.IsLocalSaveNewest(sent));
-  EXPECT_TRUE(versions.IsLocalSaveNewest(withVersion(6, "other")));
-  EXPECT_FALSE(versions.IsLocalSaveNewest(withVersion(7, "other")));
-  EXPECT_FALSE(versions.IsLocalSaveNewest(withVersion(8, "local")));
+  EXPECT_TRUE(versions.IsLocalSaveNewest(withRevision(6, "other")));
+  EXPECT_FALSE(versions.IsLocalSaveNewest(withRevision(7, "other")));
+  EXPECT_FALSE(versions.IsLocalSaveNewest(withRevision(8, "local")));
 }
 
 TEST(SaveVersionsTest, LoadsOnlyVersionsOfSamePlayer) {
@@ -38,12 +38,12 @@ TEST(SaveVersionsTest, LoadsOnlyVersionsOfSamePlayer) {
   constexpr int serverEpisodeId = 11;
   SaveVersions stored(files, types);
   stored.Load("en", "mia");
-  stored.SetLastReceivedSave({.episode_id = serverEpisodeId, .command_id = 7});
+  stored.ContinueFrom({.episode_id = serverEpisodeId, .command_id = 7});
   stored.Write();
-  for (const auto& [player, expectedNumber] : {std::pair("mia", 7), std::pair("tom", 0)}) {
+  for (const auto& [player, expectedRevision] : {std::pair("mia", 7), std::pair("tom", 0)}) {
     SaveVersions loaded(files, types);
     loaded.Load("en", player);
-    EXPECT_EQ(loaded.GetLastSyncedVersion(serverEpisodeId).number, expectedNumber) << player;
+    EXPECT_EQ(loaded.GetLastSyncedVersion(serverEpisodeId).number, expectedRevision) << player;
   }
 }
 

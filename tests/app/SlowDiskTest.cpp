@@ -55,11 +55,11 @@ struct SlowDiskTest : AppTest {
 
 TEST_F(SlowDiskTest, DoesNotBlockFrames) {
   StartNewGame("points=0&tickets=5&rubies=50");
-  GetStage().player.engine.Jump("1-1.ebb");
+  GetStage().storyPlayer.engine.Jump("1-1.ebb");
   PlayToChapterEnd();
   TapOn("continue");
   ASSERT_TRUE(
-      RunUntil([&] { return GetStage().player.engine.StateID().starts_with("1-2") && IsStoryShown(); }));
+      RunUntil([&] { return GetStage().storyPlayer.engine.StateID().starts_with("1-2") && IsStoryShown(); }));
   WaitSeconds(3);
 
   isDiskSlow = false;

@@ -189,7 +189,7 @@ TEST_F(CompiledSceneTest, ContinuesWithNextStateAfterEveryKindOfCommand) {
   }
 }
 
-TEST(CompiledTransitionTest, TransitionShowsNextStateWithoutEffects) {
+TEST(CompiledTransitionTest, TransitionImageOfNextStateContainsNoEffects) {
   ChapterFixture fixture;
   fixture.Compile(
       "== one\nstage here\n-> two by Fade\n== two\nstage here\neffect touch x=360 y=640\n"
@@ -206,7 +206,7 @@ TEST(CompiledTransitionTest, TransitionShowsNextStateWithoutEffects) {
   EXPECT_EQ(effectCount, 0);
 }
 
-TEST(CompiledSignTest, TranslatesTextsWithSpaces) {
+TEST(CompiledTextNodeTest, TranslatesTextsThatContainSpaces) {
   ChapterFixture fixture;
   fixture.Compile(
       "== one\nstage here\n> Scene2D.AddObject objectID=door descriptionID=sign\n"

@@ -201,7 +201,7 @@ TEST(ErrorMessagesTest, ReportsEndlessLoops) {
        "stage here\n: Touched.\n-> one"});
 }
 
-TEST(ErrorMessagesTest, ReportsPopupAfterDialogueInSameState) {
+TEST(ErrorMessagesTest, ReportsErrorIfPopupFollowsDialogueInSameState) {
   ExpectMistakes({"popup Tide table | The sea returns."});
   EXPECT_THAT(CompileWith("== more\nstage here\nida: Hello.\npopup Tide table | The sea returns."),
               StartsWith("c.txt:8: error: a popup must come first in its part"));
@@ -282,7 +282,7 @@ TEST(ErrorMessagesTest, AcceptsUnicodeSpacesAndDecomposedLettersInStories) {
   });
 }
 
-TEST(ErrorMessagesTest, FindsFilesDespiteOtherUnicodeNormalization) {
+TEST(ErrorMessagesTest, FindsFilesWithDifferentUnicodeNormalization) {
   RecordTypes types;
   const TemporaryFolder folder;
   fs::create_directory(folder.path / "sounds");

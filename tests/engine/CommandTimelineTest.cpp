@@ -74,7 +74,7 @@ TEST_F(CommandTimelineTest, CompletesLastInterpolationOfSegment) {
   }
 }
 
-TEST_F(CommandTimelineTest, ReappliesDependentInterpolationsInOrderAtEndOfTick) {
+TEST_F(CommandTimelineTest, AppliesOrderedInterpolationsAgainAtEndOfTick) {
   Lerp("second", 0, 1, 2);
   Lerp("first", 0, 1, 1);
   Event("event", 0.2f);
@@ -131,7 +131,7 @@ TEST_F(CommandTimelineTest, JumpFastForwardsToTarget) {
   EXPECT_THAT(reached, ElementsAre("c"));
 }
 
-TEST_F(CommandTimelineTest, JumpAppliesInterpolationThatEndsAtSegmentStart) {
+TEST_F(CommandTimelineTest, JumpAppliesInterpolationThatHasAlreadyEnded) {
   // Rounded to milliseconds, 1 s + 0.5 s is 1 ms less than 1.5 s.
   Event("wait", 1.5f);
   timeline.AddSegment();

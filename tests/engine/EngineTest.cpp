@@ -201,7 +201,7 @@ TEST_F(EngineTest, CanBeDestroyedWhileLoadingResources) {
   EXPECT_THAT(module->TakeEvents(), IsEmpty());
 }
 
-TEST_F(EngineTest, RunsReplacedCommandsAfterNextJump) {
+TEST_F(EngineTest, RunsReplacementCommandsAfterNextJump) {
   Play({State("one", {Make("a", 0), Make("b", 1)})});
   engine.Load({});
   module->TakeEvents();

@@ -134,19 +134,19 @@ TEST_F(QuickTimeTest, RhythmGameRequiresWellTimedPresses) {
   rhythm->markX = 150;
   rhythm->frames = {"a.png", "b.png", "c.png"};
   rhythm->framePassColor.r = 0;
-  // Distance from the mark to the first picture that has neither passed nor failed.
+  // Distance from the center of the hit zone to the first note that has been neither hit nor missed.
   const auto nextDistance = [&] {
-    for (const RhythmGame::Picture& picture : CurrentGame<RhythmGame>().pictures) {
-      if (picture.outcome == Outcome::Pending) return picture.x - rhythm->markX;
+    for (const RhythmGame::Note& note : CurrentGame<RhythmGame>().notes) {
+      if (note.outcome == Outcome::Pending) return note.x - rhythm->markX;
     }
     return 1000.f;
   };
 
   StartGame(rhythm);
-  while (CurrentGame<RhythmGame>().pictures[1].outcome == Outcome::Pending) PlayFrame(nextDistance() < 20);
+  while (CurrentGame<RhythmGame>().notes[1].outcome == Outcome::Pending) PlayFrame(nextDistance() < 20);
   const RhythmGame& game = CurrentGame<RhythmGame>();
-  EXPECT_EQ(game.ColorOf(game.pictures[0]).r, 0) << "a passed picture must have the color for that";
-  EXPECT_EQ(PlayGame([] { return false; }), "won") << "two of three pictures have passed";
+  EXPECT_EQ(game.GetNoteColor(game.notes[0]).r, 0) << "a note that was hit must have the color for that";
+  EXPECT_EQ(PlayGame([] { return false; }), "won") << "two of three notes were hit";
 
   StartGame(rhythm);
   EXPECT_EQ(PlayGame([] { return false; }), "lost") << "no press at all";
@@ -157,7 +157,7 @@ TEST_F(QuickTimeTest, RhythmGameRequiresWellTimedPresses) {
       << "presses that come too early";
 
   StartGame(std::make_shared<Rythm>());
-  EXPECT_EQ(PlayGame([] { return false; }), "won") << "a game without pictures can't be lost";
+  EXPECT_EQ(PlayGame([] { return false; }), "won") << "a game without notes can't be lost";
 }
 
 }  // namespace

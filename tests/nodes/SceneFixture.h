@@ -121,9 +121,9 @@ class SceneFixture {
   }
 
   Image TakeScreenshot() {
-    scene->RenderTo(window->Screen());
-    transitions->Draw(window->Screen());
-    return window->GetGraphics().ReadPixels(*window->Screen());
+    scene->RenderTo(window->BackBuffer());
+    transitions->Draw(window->BackBuffer());
+    return window->GetGraphics().ReadPixels(*window->BackBuffer());
   }
 
   /// Checks colors in a screenshot. Each entry has x, y and the expected color.
@@ -150,11 +150,11 @@ class SceneFixture {
     std::vector<std::string> loaded;
 
    protected:
-    void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
+    void DoReloadData(const std::string& path, const BytesCallback& onLoaded) override {
       const auto file = intact.find(path);
       onLoaded(file == intact.end() ? std::nullopt : std::optional(file->second));
     }
-    void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
+    void DoLoadData(const std::string& path, const BytesCallback& onLoaded) override {
       loaded.push_back(path);
       const auto file = contents.find(path);
       onLoaded(file == contents.end() ? std::nullopt : std::optional(file->second));

@@ -194,7 +194,7 @@ TEST_F(SceneNodesTest, KeepsImagesUsedByNextState) {
   EXPECT_EQ(std::ranges::count(files.loaded, "dot.png"), 1) << "the second state reuses the loaded image";
 }
 
-TEST_F(SceneNodesTest, ObjectVariablesSelectVariantsAndTexts) {
+TEST_F(SceneNodesTest, ObjectVariablesSelectVisibleVariantAndText) {
   layout.descriptions = {Describe<TransformNode::Description>("door", [&](auto& door) {
     door.x = 100, door.y = 50;
     door.children = {Describe<VariantsNode::Description>(

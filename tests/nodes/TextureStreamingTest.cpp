@@ -130,7 +130,7 @@ TEST(TextureStreamingTest, SceneLooksTheSameAsWithFullyLoadedImages) {
   }
 }
 
-TEST(TextureStreamingTest, LoadsImageOnlyOncePerStateInSmallWindow) {
+TEST(TextureStreamingTest, DoesNotReloadImageWithinState) {
   constexpr int width = 3001, height = 1281;
   const Image white{.width = width, .height = height, .pixels = Bytes(std::size_t{4} * width * height, 255)};
   for (const std::string path : {"room.jpg", "room.webp"}) {

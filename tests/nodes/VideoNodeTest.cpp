@@ -190,10 +190,8 @@ TEST(VideoLoaderTest, LoadsOnlyRemoteAndLoopingVideosIntoMemory) {
   const TemporaryFolder folder;
   static const Bytes clip{1, 2, 3};
   struct WebProvider : ResourceProvider {
-    void LoadDataImplementation(const std::string&, const BytesCallback& onLoaded) override {
-      onLoaded(clip);
-    }
-    std::optional<std::string> TryGetPathImplementation(const std::string& path) override {
+    void DoLoadData(const std::string&, const BytesCallback& onLoaded) override { onLoaded(clip); }
+    std::optional<std::string> DoTryGetPath(const std::string& path) override {
       return "https://example.org/" + path;
     }
   } web;

@@ -203,7 +203,7 @@ TEST(ParticleEffectTest, ParticlesSpawnSubEmittersDuringLifetime) {
   EXPECT_THAT(ValuesOf(test.effect.particles, X), FloatsNear({0, 38.4F, 41.6F}));
 }
 
-TEST(ParticleEffectTest, StartsHalfwayEmitterOnceIfFirstFrameIsLong) {
+TEST(ParticleEffectTest, StartsDelayedEmitterOnceIfFirstFrameIsLong) {
   // The particle passes the age of half a second in the update that creates it.
   const std::string singleBurst = R"("infinite": true, "spawnFrequencyMin": 10, "spawnFrequencyMax": 10)";
   TestEffect test(SingleParticle(R"("useSpawns": true, "spawn": {"onHalfway": [{"id": 2}]})", singleBurst) +

@@ -52,19 +52,19 @@ class ParticleRendererTest : public testing::Test {
   /// Draws the particles on a gray background, with the effect's origin in the center.
   Image Draw(ParticleRenderer& renderer, const std::vector<Particle>& particles) {
     {
-      Painter painter(graphics, window->Screen(), {.size = Size / 2});
+      Painter painter(graphics, window->BackBuffer(), {.size = Size / 2});
       painter.Clear({0.5F, 0.5F, 0.5F, 1});
       renderer.Draw(painter, {}, particles);
       painter.Flush();
       drawCalls = painter.DrawCallCount();
     }
-    return graphics.ReadPixels(*window->Screen());
+    return graphics.ReadPixels(*window->BackBuffer());
   }
 
   Window* const window = Plotvane::Testing::SharedWindow(Size, Size);
   Graphics& graphics = window->GetGraphics();
   const TexturePtr atlas = MakeAtlas();
-  ShaderUniformRenderer uniforms{graphics, atlas};
+  ShaderParticleRenderer uniforms{graphics, atlas};
   MeshUpdateRenderer meshes{graphics, atlas};
   int drawCalls = 0;
 };

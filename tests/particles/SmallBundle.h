@@ -31,13 +31,14 @@ inline std::string ParticleSettings(const std::string& more = "") {
 struct TestEffect {
   explicit TestEffect(const std::string& emitters, const std::string& sequences = "",
                       const std::string& atlas = DotAtlas, TexturePtr texture = nullptr)
-      : bundle(Read<BundleData>("{\"emitters\": [" + emitters + "], \"sequences\": [" + sequences + "]}"),
-               Read<AtlasData>(atlas), std::move(texture)) {}
+      : bundle(
+            ParseRecord<BundleData>("{\"emitters\": [" + emitters + "], \"sequences\": [" + sequences + "]}"),
+            ParseRecord<AtlasData>(atlas), std::move(texture)) {}
 
   template <class Record>
-  static Record Read(const std::string& text) {
-    auto record = ReadJson<Record>(text);
-    EXPECT_TRUE(record) << text;
+  static Record ParseRecord(const std::string& json) {
+    auto record = ReadJson<Record>(json);
+    EXPECT_TRUE(record) << json;
     return std::move(record).value_or(Record());
   }
 

@@ -16,13 +16,11 @@ using namespace std::string_literals;
 struct FakeProvider final : ResourceProvider {
   std::vector<std::string> listedNames, loadedPaths;
 
-  void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
+  void DoLoadData(const std::string& path, const BytesCallback& onLoaded) override {
     loadedPaths.push_back(path);
     onLoaded(Bytes{'o', 'k', 0});
   }
-  std::optional<std::vector<std::string>> ListImplementation(const std::string&) override {
-    return listedNames;
-  }
+  std::optional<std::vector<std::string>> DoListFiles(const std::string&) override { return listedNames; }
 };
 
 TEST(ResourceProvider, DecodesTextInAllEncodings) {
@@ -46,24 +44,24 @@ TEST(ResourceProvider, DecodesTextInAllEncodings) {
     EXPECT_EQ(ResourceProvider::DecodeText(AsBytes(data)), text) << testing::PrintToString(data);
 }
 
-TEST(InstalledProvider, ForwardsCallsToCurrentProvider) {
-  InstalledProvider installed;
+TEST(ForwardingResourceProvider, ForwardsCallsToCurrentProvider) {
+  ForwardingResourceProvider forwarding;
   std::optional<std::string> text = "callback not called";
   const auto onLoaded = [&](std::optional<std::string> loaded) { text = std::move(loaded); };
-  installed.LoadText("a", onLoaded);
+  forwarding.LoadText("a", onLoaded);
   EXPECT_EQ(text, std::nullopt);
-  EXPECT_EQ(installed.List(""), std::nullopt);
+  EXPECT_EQ(forwarding.List(""), std::nullopt);
 
   const auto fake = std::make_shared<FakeProvider>();
   fake->listedNames = {"b/c.png", "/d.png"};
-  installed.provider = fake;
-  installed.LoadText("Dir\\A", onLoaded);
+  forwarding.provider = fake;
+  forwarding.LoadText("Dir\\A", onLoaded);
   EXPECT_EQ(text, "ok");
-  installed.LoadText("", onLoaded);
+  forwarding.LoadText("", onLoaded);
   EXPECT_EQ(text, std::nullopt);
   EXPECT_THAT(fake->loadedPaths, ElementsAre("Dir\\A"));
-  EXPECT_THAT(installed.List("a").value(), ElementsAre("b/c.png", "/d.png"));
-  EXPECT_THAT(installed.List("a", true).value(), ElementsAre("a/b/c.png", "/d.png"));
+  EXPECT_THAT(forwarding.List("a").value(), ElementsAre("b/c.png", "/d.png"));
+  EXPECT_THAT(forwarding.List("a", true).value(), ElementsAre("a/b/c.png", "/d.png"));
 }
 
 TEST(FileSystemResourceProvider, ReadsOnlyFilesInItsFolder) {

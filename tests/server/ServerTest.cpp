@@ -36,7 +36,7 @@ struct GameTest : testing::Test {
   }
 };
 
-TEST_F(GameTest, RollsBackChangesThatCannotBeSavedAndReadsBackupOfCorruptFile) {
+TEST_F(GameTest, RecoversFromFailedWritesAndCorruptFile) {
   auto game = CreateGame();
   Account* account = game->SignIn("mia", "secret");
   ASSERT_TRUE(account);
@@ -173,7 +173,7 @@ TEST(DemoServerTest, RefusesControlRequestsWithoutSecret) {
       << "the settings contain the secret";
 }
 
-TEST(DemoServerTest, RefusesRangeRequestsAndLoginsWithoutSecret) {
+TEST(DemoServerTest, RejectsPublicClientSecretAndRangeRequests) {
   const DemoServer server;
   const auto client = CreateClient(server);
   const httplib::Params login{{"client_id", "2"},

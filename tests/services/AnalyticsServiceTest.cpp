@@ -264,7 +264,7 @@ TEST_F(AnalyticsServiceTest, RestartDoesNotResendEventsOrChangeAccount) {
     EXPECT_TRUE(analytics->HasPendingAnalytics()) << "only the login's response acknowledges records";
   });
   EXPECT_EQ(server.CountInLog("X-analytics=1"), 2);
-  EXPECT_THAT(server.Log(), HasSubstr(recordId));
+  EXPECT_THAT(server.FetchLog(), HasSubstr(recordId));
   EXPECT_FALSE(analytics->HasPendingAnalytics());
 
   // After the settings were deleted, the player still has the same account: the purchase remains paid.

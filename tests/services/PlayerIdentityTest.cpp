@@ -55,14 +55,13 @@ TEST_F(PlayerIdentityTest, RestoresIdsFromSettingsOrBackup) {
   EXPECT_EQ(StartProgram(), ids) << "the backup must have been written again";
 }
 
-TEST_F(PlayerIdentityTest, ReadsBackupWithAnyRecordTypeName) {
+struct OtherRecord {
+  std::string u, g;
+  static constexpr auto Fields = Members(Field{"u", &OtherRecord::u}, Field{"g", &OtherRecord::g});
+};
+
+TEST_F(PlayerIdentityTest, ReadsBackupRegardlessOfRecordTypeName) {
   const auto writeBackup = [&](const char* u, const char* g) {
-    struct OtherRecord {
-      std::string u, g;
-      static constexpr auto Fields() {
-        return Members(Field{"u", &OtherRecord::u}, Field{"g", &OtherRecord::g});
-      }
-    };
     RecordTypes types;
     types.Add<OtherRecord>("Elsewhere.Identity");
     files.Write("ug", BinarySerializer(types).Serialize(OtherRecord{u, g}).value());

@@ -53,10 +53,18 @@ TEST_F(BinarySerializerTest, WritesExpectedBytes) {
   choice.startTime = 2;
   choice.purchaseID = "two";
   FileBuilder expected;
-  expected.RawUint32(1).RecordType("Plotvane.Player.Commands.UI.PremiumChoice",
-                                   {"condition", "id", "nextID", "startTime", "purchaseID", "text"});
-  expected.RawUint32(1).RawText("one");
-  expected.Byte(0).Text("").Byte(251).Byte(0).Null().Float(2).Text("two").Byte(251).Byte(0);
+  expected.AddRawUint32(1).AddRecordType("Plotvane.Player.Commands.UI.PremiumChoice",
+                                         {"condition", "id", "nextID", "startTime", "purchaseID", "text"});
+  expected.AddRawUint32(1).AddRawText("one");
+  expected.AddByte(0)
+      .AddText("")
+      .AddByte(251)
+      .AddByte(0)
+      .AddNull()
+      .AddFloat(2)
+      .AddText("two")
+      .AddByte(251)
+      .AddByte(0);
   const Bytes file = serializer.Serialize(choice, Uncompressed).value();
   EXPECT_EQ(Bytes(file.begin() + 14, file.end()), expected.body);
 }
@@ -226,7 +234,7 @@ TEST_F(BinarySerializerTest, UsesSmallestIndexSizeForStringPool) {
 /// A different record type for each number.
 template <int>
 struct Numbered : Record {
-  static constexpr auto Fields() { return Members(); }
+  static constexpr auto Fields = Members();
 };
 
 TEST_F(BinarySerializerTest, SupportsUpTo127RecordTypes) {
@@ -243,40 +251,40 @@ TEST_F(BinarySerializerTest, SupportsUpTo127RecordTypes) {
   EXPECT_TRUE(dynamic_cast<Numbered<126>*>(read->back().get()));
 
   FileBuilder fileWith128Types;
-  fileWith128Types.RawUint32(128);
-  for (int i = 0; i < 128; ++i) fileWith128Types.RecordType("Numbered0", {});
-  fileWith128Types.RawUint32(0).BeginList(0);
+  fileWith128Types.AddRawUint32(128);
+  for (int i = 0; i < 128; ++i) fileWith128Types.AddRecordType("Numbered0", {});
+  fileWith128Types.AddRawUint32(0).BeginList(0);
   EXPECT_FALSE(Read<std::vector<std::shared_ptr<Record>>>(fileWith128Types.Build()));
   EXPECT_THAT(messages, ElementsAre("unimplemented extended types 128 > 127\n"));
 }
 
 TEST_F(BinarySerializerTest, SkipsUnknownTypesAndMembersFromOtherVersions) {
   FileBuilder builder;
-  builder.RawUint32(3)
-      .RecordType("Plotvane.Player.Drama.DramaData",
-                  {"package", "lost", "lostList", "orientation", "episodes", "lang"})
-      .RecordType("Plotvane.Player.Drama.DramaData+Episode", {"name", "thumbnail", "chapters"})
-      .RecordType("Gone", {"a", "b"});
-  builder.RawUint32(1).RawText("pooled");
-  builder.Byte(0).Byte(251).Byte(0);
-  builder.Byte(2).Int(1).Text("dropped").BeginList(2).Int(1).Null();
-  builder.Text(" landSCAPE ");
+  builder.AddRawUint32(3)
+      .AddRecordType("Plotvane.Player.Drama.DramaData",
+                     {"package", "lost", "lostList", "orientation", "episodes", "lang"})
+      .AddRecordType("Plotvane.Player.Drama.DramaData+Episode", {"name", "thumbnail", "chapters"})
+      .AddRecordType("Gone", {"a", "b"});
+  builder.AddRawUint32(1).AddRawText("pooled");
+  builder.AddByte(0).AddByte(251).AddByte(0);
+  builder.AddByte(2).AddInt(1).AddText("dropped").BeginList(2).AddInt(1).AddNull();
+  builder.AddText(" landSCAPE ");
   // In place of four episodes: one with a number as its thumbnail, an unknown record, a number and null.
   builder.BeginList(4)
-      .Byte(1)
-      .Text("first")
-      .Int(5)
-      .Null()
-      .Byte(2)
-      .Int(1)
+      .AddByte(1)
+      .AddText("first")
+      .AddInt(5)
+      .AddNull()
+      .AddByte(2)
+      .AddInt(1)
       .BeginMap(1)
-      .Int(1)
-      .Int(2)
-      .Int(3)
-      .Null();
-  builder.Text("\xFF");
+      .AddInt(1)
+      .AddInt(2)
+      .AddInt(3)
+      .AddNull();
+  builder.AddText("\xFF");
 
-  const std::vector<Bytes> files = {builder.BuildVersion1(), builder.Build(),
+  const std::vector<Bytes> files = {builder.BuildInVersion1Format(), builder.Build(),
                                     builder.Build(FileBuilder::Compression::Zlib),
                                     builder.Build(FileBuilder::Compression::RawDeflate)};
   for (const Bytes& file : files) {
@@ -302,13 +310,13 @@ TEST_F(BinarySerializerTest, SkipsUnknownTypesAndMembersFromOtherVersions) {
 
 TEST_F(BinarySerializerTest, ReadsListsWithNegativeCountAsEmpty) {
   FileBuilder builder;
-  builder.RawUint32(2)
-      .RecordType("Plotvane.Player.Drama.DramaData", {"episodes", "lost", "lang"})
-      .RecordType("Plotvane.Player.Drama.DramaData+Episode", {"chapters", "name"});
-  builder.RawUint32(0).Byte(0).BeginList(2);
-  builder.Byte(1).BeginList(0xFFFFFFFF).Text("first");
-  builder.Byte(1).BeginMap(0xFFFFFFFF).Text("second");
-  builder.BeginList(0xFFFFFFFE).Text("en");
+  builder.AddRawUint32(2)
+      .AddRecordType("Plotvane.Player.Drama.DramaData", {"episodes", "lost", "lang"})
+      .AddRecordType("Plotvane.Player.Drama.DramaData+Episode", {"chapters", "name"});
+  builder.AddRawUint32(0).AddByte(0).BeginList(2);
+  builder.AddByte(1).BeginList(0xFFFFFFFF).AddText("first");
+  builder.AddByte(1).BeginMap(0xFFFFFFFF).AddText("second");
+  builder.BeginList(0xFFFFFFFE).AddText("en");
   const auto drama = Read<Drama::DramaData>(builder.Build());
   ASSERT_TRUE(drama);
   ASSERT_EQ(drama->episodes.size(), 2u);
@@ -325,11 +333,10 @@ struct SimpleMembers {
   std::string text = "default";
   std::map<std::string, int> map;
 
-  static constexpr auto Fields() {
-    return Members(Field{"boolean", &SimpleMembers::boolean}, Field{"integer", &SimpleMembers::integer},
-                   Field{"real", &SimpleMembers::real}, Field{"easing", &SimpleMembers::easing},
-                   Field{"text", &SimpleMembers::text}, Field{"map", &SimpleMembers::map});
-  }
+  static constexpr auto Fields =
+      Members(Field{"boolean", &SimpleMembers::boolean}, Field{"integer", &SimpleMembers::integer},
+              Field{"real", &SimpleMembers::real}, Field{"easing", &SimpleMembers::easing},
+              Field{"text", &SimpleMembers::text}, Field{"map", &SimpleMembers::map});
 };
 
 TEST_F(BinarySerializerTest, ConvertsValuesToMemberTypes) {
@@ -337,51 +344,52 @@ TEST_F(BinarySerializerTest, ConvertsValuesToMemberTypes) {
   // Reads a record with one stored member, whose value `addValue` writes. If that fails, `integer` is -1.
   const auto read = [&](const char* member, auto addValue) {
     FileBuilder builder;
-    builder.RawUint32(1).RecordType("SimpleMembers", {member}).RawUint32(0).Byte(0);
+    builder.AddRawUint32(1).AddRecordType("SimpleMembers", {member}).AddRawUint32(0).AddByte(0);
     addValue(builder);
     return Read<SimpleMembers>(builder.Build()).value_or(SimpleMembers{.integer = -1});
   };
   for (auto [stored, expected] : {std::pair{1, true}, {7, true}, {0, false}, {-1, false}}) {
-    EXPECT_EQ(read("boolean", [&](auto& file) { file.Int(stored); }).boolean, expected);
+    EXPECT_EQ(read("boolean", [&](auto& file) { file.AddInt(stored); }).boolean, expected);
   }
   for (auto [stored, expected] :
        {std::pair{2.9f, 2}, {-2.9f, -2}, {1e20f, 2147483647}, {-1e20f, -2147483647 - 1}, {NAN, 0}}) {
-    EXPECT_EQ(read("integer", [&](auto& file) { file.Float(stored); }).integer, expected);
+    EXPECT_EQ(read("integer", [&](auto& file) { file.AddFloat(stored); }).integer, expected);
   }
-  EXPECT_EQ(read("real", [](auto& file) { file.Int(7); }).real, 7.f);
-  EXPECT_EQ(read("integer", [](auto& file) { file.Null(); }).integer, 42);
-  EXPECT_EQ(read("text", [](auto& file) { file.Null(); }).text, "");
-  EXPECT_EQ(read("easing", [](auto& file) { file.Int(99); }).easing, static_cast<Easing>(99));
-  EXPECT_EQ(read("easing", [](auto& file) { file.Text("quadout, 4"); }).easing, Easing::CubicInOut);
-  EXPECT_EQ(read("easing", [](auto& file) { file.Text("sideways"); }).integer, -1)
+  EXPECT_EQ(read("real", [](auto& file) { file.AddInt(7); }).real, 7.f);
+  EXPECT_EQ(read("integer", [](auto& file) { file.AddNull(); }).integer, 42);
+  EXPECT_EQ(read("text", [](auto& file) { file.AddNull(); }).text, "");
+  EXPECT_EQ(read("easing", [](auto& file) { file.AddInt(99); }).easing, static_cast<Easing>(99));
+  EXPECT_EQ(read("easing", [](auto& file) { file.AddText("quadout, 4"); }).easing, Easing::CubicInOut);
+  EXPECT_EQ(read("easing", [](auto& file) { file.AddText("sideways"); }).integer, -1)
       << "an unknown enumeration name makes the file unreadable";
   EXPECT_THAT(messages, ElementsAre("unknown enumeration value sideways"));
 
   // The second entry repeats a key, the third has none.
-  const SimpleMembers withSkippedEntries =
-      read("map", [](auto& file) { file.BeginMap(3).Text("a").Int(1).Text("a").Int(2).Null().Int(3); });
+  const SimpleMembers withSkippedEntries = read("map", [](auto& file) {
+    file.BeginMap(3).AddText("a").AddInt(1).AddText("a").AddInt(2).AddNull().AddInt(3);
+  });
   EXPECT_THAT(withSkippedEntries.map, ElementsAre(testing::Pair("a", 1)));
   EXPECT_THAT(messages, ElementsAre("Invalid cast: Int32 to Int32 in dictionary",
                                     "Invalid cast: Int32 to Int32 in dictionary"));
-  EXPECT_THAT(read("map", [](auto& file) { file.BeginList(1).Int(1); }).map, IsEmpty());
+  EXPECT_THAT(read("map", [](auto& file) { file.BeginList(1).AddInt(1); }).map, IsEmpty());
   EXPECT_THAT(messages, ElementsAre("Unable to instantiate array of type String"));
 }
 
 TEST_F(BinarySerializerTest, ReadsRecordsOfUnknownTypeAsGenericValues) {
   FileBuilder builder;
-  builder.RawUint32(1).RecordType("Unknown", {"b", "a"}).RawUint32(1).RawText("pooled");
+  builder.AddRawUint32(1).AddRecordType("Unknown", {"b", "a"}).AddRawUint32(1).AddRawText("pooled");
   builder.BeginList(4)
-      .Byte(0)
-      .Int(-1)
-      .Byte(251)
-      .Byte(0)
+      .AddByte(0)
+      .AddInt(-1)
+      .AddByte(251)
+      .AddByte(0)
       .BeginMap(2)
-      .Text("k")
-      .Float(0.5f)
-      .Int(2)
-      .Null()
+      .AddText("k")
+      .AddFloat(0.5f)
+      .AddInt(2)
+      .AddNull()
       .BeginList(0)
-      .Null();
+      .AddNull();
   const AnyValue expected{AnyValue::List{
       {AnyValue::Map{{{"$type"}, {"Unknown"}}, {{"b"}, {-1}}, {{"a"}, {"pooled"}}}},
       {AnyValue::Map{{{"k"}, {0.5f}}, {{2}, {}}}},
@@ -395,9 +403,12 @@ TEST_F(BinarySerializerTest, ReadsRecordsOfUnknownTypeAsGenericValues) {
     EXPECT_FALSE(Read<AnyValue>(file.Build()));
     EXPECT_THAT(messages, ElementsAre(message));
   };
-  expectFailure(FileBuilder().RawUint32(0).RawUint32(0).BeginMap(1).Null().Int(1), "entry without a key");
-  expectFailure(FileBuilder().RawUint32(1).RecordType("Twice", {"a", "a"}).RawUint32(0).Byte(0).Int(1).Int(2),
-                "repeated member a");
+  expectFailure(FileBuilder().AddRawUint32(0).AddRawUint32(0).BeginMap(1).AddNull().AddInt(1),
+                "entry without a key");
+  FileBuilder repeatedMember;
+  repeatedMember.AddRawUint32(1).AddRecordType("Twice", {"a", "a"}).AddRawUint32(0);
+  repeatedMember.AddByte(0).AddInt(1).AddInt(2);
+  expectFailure(repeatedMember, "repeated member a");
 }
 
 TEST_F(BinarySerializerTest, RejectsUnsupportedFormatsAndUnexpectedTypes) {
@@ -448,15 +459,16 @@ TEST_F(BinarySerializerTest, LimitsMemoryAndNestingOfMaliciousFiles) {
     EXPECT_FALSE(Read<std::vector<Drama::DramaData::Episode>>(file));
     EXPECT_THAT(messages, ElementsAre(message));
   };
-  const auto withoutTypesAndPool = [] { return FileBuilder().RawUint32(0).RawUint32(0); };
+  const auto withoutTypesAndPool = [] { return FileBuilder().AddRawUint32(0).AddRawUint32(0); };
   expectFailure(withoutTypesAndPool().BeginList(2'000'000'000).Build(), "unexpected end of data");
   expectFailure(withoutTypesAndPool().BeginList(0xFFFFFFFF).Build(),
                 "Unable to instantiate array of type Episode");
-  expectFailure(FileBuilder().RawUint32(0).RawUint32(0xFFFFFFFF).Build(), "negative number of pooled texts");
-  expectFailure(FileBuilder().RawUint32(0).RawUint32(2'000'000'000).Build(), "unexpected end of data");
-  expectFailure(
-      FileBuilder().RawUint32(0).RawUint32(1).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0x7F).Build(),
-      "impossible text length");
+  expectFailure(FileBuilder().AddRawUint32(0).AddRawUint32(0xFFFFFFFF).Build(),
+                "negative number of pooled texts");
+  expectFailure(FileBuilder().AddRawUint32(0).AddRawUint32(2'000'000'000).Build(), "unexpected end of data");
+  FileBuilder hugeText = FileBuilder().AddRawUint32(0).AddRawUint32(1);
+  for (const int byte : {0xFF, 0xFF, 0xFF, 0xFF, 0x7F}) hugeText.AddByte(byte);
+  expectFailure(hugeText.Build(), "impossible text length");
 
   FileBuilder nested = withoutTypesAndPool();
   for (int i = 0; i < 100'000; ++i) nested.BeginList(1);
@@ -469,10 +481,10 @@ TEST_F(BinarySerializerTest, LimitsMemoryAndNestingOfMaliciousFiles) {
   FileBuilder records = withoutTypesAndPool().BeginList(1'000'000);
   records.body.resize(records.body.size() + 1'000'000, 255);
   expectFailure(records.Build(FileBuilder::Compression::Zlib), "too much data");
-  FileBuilder texts = FileBuilder().RawUint32(0).RawUint32(1).Byte(0x80).Byte(0x80).Byte(0x40);
+  FileBuilder texts = FileBuilder().AddRawUint32(0).AddRawUint32(1).AddByte(0x80).AddByte(0x80).AddByte(0x40);
   texts.body.resize(texts.body.size() + (1 << 20), 'x');
   texts.BeginList(100);
-  for (int i = 0; i < 100; ++i) texts.Byte(251).Byte(0);
+  for (int i = 0; i < 100; ++i) texts.AddByte(251).AddByte(0);
   EXPECT_FALSE(Read<std::vector<std::string>>(texts.Build(FileBuilder::Compression::Zlib)));
   EXPECT_THAT(messages, ElementsAre("too much data"));
   expectFailure(FileBuilder{Bytes(10'000'001)}.Build(FileBuilder::Compression::RawDeflate),

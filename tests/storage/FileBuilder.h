@@ -13,35 +13,37 @@ namespace Plotvane {
 struct FileBuilder {
   Bytes body;
 
-  FileBuilder& Byte(int value) {
+  FileBuilder& AddByte(int value) {
     body.push_back(static_cast<std::uint8_t>(value));
     return *this;
   }
   /// Adds a number without a type tag.
-  FileBuilder& RawUint32(std::uint32_t value) {
-    for (int i = 0; i < 4; ++i) Byte(static_cast<int>(value >> 8 * i & 0xFF));
+  FileBuilder& AddRawUint32(std::uint32_t value) {
+    for (int i = 0; i < 4; ++i) AddByte(static_cast<int>(value >> 8 * i & 0xFF));
     return *this;
   }
   /// Adds a text without a type tag. It must be shorter than 128 bytes.
-  FileBuilder& RawText(std::string_view text) {
-    Byte(static_cast<int>(text.size()));
-    for (char c : text) Byte(c);
+  FileBuilder& AddRawText(std::string_view text) {
+    AddByte(static_cast<int>(text.size()));
+    for (char c : text) AddByte(c);
     return *this;
   }
-  FileBuilder& RecordType(std::string_view name, std::initializer_list<std::string_view> members) {
-    RawText(name).Byte(static_cast<int>(members.size()));
-    for (std::string_view member : members) RawText(member);
+  FileBuilder& AddRecordType(std::string_view name, std::initializer_list<std::string_view> members) {
+    AddRawText(name).AddByte(static_cast<int>(members.size()));
+    for (std::string_view member : members) AddRawText(member);
     return *this;
   }
 
   // Functions that add a value with its type tag. After `BeginList` and `BeginMap`, add the elements.
 
-  FileBuilder& Int(int value) { return Byte(248).RawUint32(static_cast<std::uint32_t>(value)); }
-  FileBuilder& Float(float value) { return Byte(249).RawUint32(std::bit_cast<std::uint32_t>(value)); }
-  FileBuilder& Text(std::string_view text) { return Byte(250).RawText(text); }
-  FileBuilder& BeginList(std::uint32_t elementCount) { return Byte(252).RawUint32(elementCount); }
-  FileBuilder& BeginMap(std::uint32_t entryCount) { return Byte(253).RawUint32(entryCount); }
-  FileBuilder& Null() { return Byte(255); }
+  FileBuilder& AddInt(int value) { return AddByte(248).AddRawUint32(static_cast<std::uint32_t>(value)); }
+  FileBuilder& AddFloat(float value) {
+    return AddByte(249).AddRawUint32(std::bit_cast<std::uint32_t>(value));
+  }
+  FileBuilder& AddText(std::string_view text) { return AddByte(250).AddRawText(text); }
+  FileBuilder& BeginList(std::uint32_t elementCount) { return AddByte(252).AddRawUint32(elementCount); }
+  FileBuilder& BeginMap(std::uint32_t entryCount) { return AddByte(253).AddRawUint32(entryCount); }
+  FileBuilder& AddNull() { return AddByte(255); }
 
   enum class Compression : std::uint8_t { None = 0, Zlib = 1, RawDeflate = 2 };
 
@@ -53,8 +55,7 @@ struct FileBuilder {
     file.insert(file.end(), content.begin(), content.end());
     return file;
   }
-  /// Returns the file in version 1 of the format.
-  Bytes BuildVersion1() const {
+  Bytes BuildInVersion1Format() const {
     Bytes file = {'T', 'B', 'S', 'D', 1};
     file.insert(file.end(), body.begin(), body.end());
     return file;

@@ -17,15 +17,17 @@ struct DramaLoaderTest : testing::Test {
 
 TEST_F(DramaLoaderTest, ReplacesUnknownCommandsWithPlaceholder) {
   FileBuilder builder;
-  builder.RawUint32(5)
-      .RecordType("Plotvane.Player.Chapter", {"id", "states"})
-      .RecordType("Plotvane.Player.Chapter+CommandState", {"id", "commands"})
-      .RecordType("Plotvane.Player.Commands.Jump", {"id", "nextID"})
-      .RecordType("Plotvane.Player.Commands.Later.Dance", {"id", "partner", "startTime"})
-      .RecordType("Plotvane.Player.Plugins.Dance", {"id"});
-  builder.RawUint32(0);
-  builder.Byte(0).Text("chapter").BeginList(1).Byte(1).Text("state").BeginList(3);
-  builder.Byte(2).Text("jump").Null().Byte(3).Text("dance").Text("Ann").Float(2.5f).Byte(4).Text("gone");
+  builder.AddRawUint32(5)
+      .AddRecordType("Plotvane.Player.Chapter", {"id", "states"})
+      .AddRecordType("Plotvane.Player.Chapter+CommandState", {"id", "commands"})
+      .AddRecordType("Plotvane.Player.Commands.Jump", {"id", "nextID"})
+      .AddRecordType("Plotvane.Player.Commands.Later.Dance", {"id", "partner", "startTime"})
+      .AddRecordType("Plotvane.Player.Plugins.Dance", {"id"});
+  builder.AddRawUint32(0);
+  builder.AddByte(0).AddText("chapter").BeginList(1).AddByte(1).AddText("state").BeginList(3);
+  builder.AddByte(2).AddText("jump").AddNull();
+  builder.AddByte(3).AddText("dance").AddText("Ann").AddFloat(2.5f);
+  builder.AddByte(4).AddText("gone");
 
   const std::optional<Chapter> chapter = loader.LoadChapter(builder.Build());
   ASSERT_TRUE(chapter);
@@ -47,10 +49,12 @@ TEST_F(DramaLoaderTest, ReplacesUnknownCommandsWithPlaceholder) {
 
 TEST_F(DramaLoaderTest, ReadsSceneLayoutsWithOldTypeNames) {
   FileBuilder builder;
-  builder.RawUint32(2)
-      .RecordType("Plotvane.Player.Storlume.Scene2DData", {"width", "height", "layers"})
-      .RecordType("Plotvane.Player.Scene2D+LayerDescription", {"name", "influence"});
-  builder.RawUint32(0).Byte(0).Int(720).Int(1280).BeginList(1).Byte(1).Text("back").Float(0.5f);
+  builder.AddRawUint32(2)
+      .AddRecordType("Plotvane.Player.Storlume.Scene2DData", {"width", "height", "layers"})
+      .AddRecordType("Plotvane.Player.Scene2D+LayerDescription", {"name", "influence"});
+  builder.AddRawUint32(0);
+  builder.AddByte(0).AddInt(720).AddInt(1280).BeginList(1);
+  builder.AddByte(1).AddText("back").AddFloat(0.5f);
 
   const std::optional<Drama::Scene2DData> scene = loader.LoadScene2DData(builder.Build());
   ASSERT_TRUE(scene);

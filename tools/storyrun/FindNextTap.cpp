@@ -67,7 +67,7 @@ std::optional<Vec2> FindNextTap(Stage& stage, const OptionSelector& choose) {
     if (!buttons.front()->IsInputDelayOver()) return {};
     return CenterPixel(*buttons[choose(buttons.size())], stage.canvas);
   }
-  if (!stage.player.content->IsWaitingForTap()) {
+  if (!stage.storyPlayer.content->IsWaitingForTap()) {
     if (!stage.view->Clickables().IsInputDelayOver()) return {};
     const std::vector<Vec2> objects = FindClickableObjects(stage);
     if (!objects.empty()) return objects[choose(objects.size())];

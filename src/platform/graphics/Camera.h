@@ -14,11 +14,11 @@ struct Camera {
 
   /// Returns a camera that is centered on the rectangle and shows its full height. How much of the width is
   /// visible depends on the aspect ratio of the render target.
-  static Camera Showing(const Rect& rect) { return {rect.Center(), rect.height / 2}; }
+  static Camera FromRect(const Rect& rect) { return {rect.Center(), rect.height / 2}; }
   /// Returns a camera whose world units are pixels of the render target, with the origin in the lower left
   /// corner.
   static Camera PixelSpace(int width, int height) {
-    return Showing({0, 0, static_cast<float>(width), static_cast<float>(height)});
+    return FromRect({0, 0, static_cast<float>(width), static_cast<float>(height)});
   }
 
   /// Returns the transform from world units to pixels of a render target with this size, with the origin in

@@ -23,8 +23,8 @@ struct ImageCoverage {
 
   /// For an image that wasn't analyzed: all of it may be translucent.
   static ImageCoverage Unknown() { return {}; }
-  /// Finds the areas of an image. An area counts as opaque or transparent only if the texels around it are,
-  /// too, because texture filtering blends neighboring texels.
+  /// Finds the opaque and the translucent areas of an image. An area counts as opaque or transparent only if
+  /// the texels around it are, too, because texture filtering blends neighboring texels.
   static ImageCoverage Compute(const Image& image);
 
   bool NeedsBlending() const { return !translucent.empty(); }

@@ -50,8 +50,8 @@ class Scheduler {
   void Step(double elapsedSeconds);
   /// Resumes the tasks that wait for `EndOfFrame`. Called when a frame has been updated, before it is drawn.
   void EndFrame();
-  /// Blocks until `Step` has work to do. Returns false if the deadline passes first. Allows calling `Step`
-  /// without waiting for the next frame.
+  /// Blocks until `Step` has work to do. Returns false if the deadline passes first. Callers use this to run
+  /// `Step` as soon as there is work instead of once per frame.
   bool AwaitWork(std::chrono::steady_clock::time_point deadline);
 
   /// Sum of all frame times so far.

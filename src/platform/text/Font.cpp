@@ -96,11 +96,11 @@ GlyphBitmap Blur(const GlyphBitmap& source, int radius) {
   const int stride = source.width + 1;
   const int squareSize = 2 * radius + 1;
   for (int y = 0; y < blurred.height; ++y) {
-    // `left`, `right`, `bottom` and `top` are the edges of the part of the square that overlaps the source.
+    // `bottom`, `top`, `left` and `right` are the edges of the square, clamped to the source.
     const int bottom = std::max(0, y + 1 - squareSize), top = std::min(source.height, y + 1);
     for (int x = 0; x < blurred.width; ++x) {
       const int left = std::max(0, x + 1 - squareSize), right = std::min(source.width, x + 1);
-      // The sum of all pixels in this part, computed from the sums at its four corners.
+      // The sum of all pixels in the clamped square, computed from the table's values at its four corners.
       const int sum = sums[top * stride + right] - sums[top * stride + left] - sums[bottom * stride + right] +
                       sums[bottom * stride + left];
       blurred.coverage.push_back(static_cast<std::uint8_t>(sum / (squareSize * squareSize)));
@@ -137,15 +137,15 @@ HarfBuzzGlyphs ShapeWithHarfBuzz(hb_font_t* shaper, std::string_view text, std::
 }
 
 /// Returns a shape that covers the glyph and fades out around it.
-GlyphBitmap MakeHalo(const GlyphBitmap& glyph, float fontSizeInPixels) {
+GlyphBitmap MakeGlow(const GlyphBitmap& glyph, float fontSizeInPixels) {
   constexpr float RelativeRadius = 0.15f;
   // Compensates for the blur, which makes thin strokes faint.
   constexpr int Strength = 6;
   const int radius = std::max(1, static_cast<int>(std::lround(fontSizeInPixels * RelativeRadius)));
-  GlyphBitmap halo = Blur(Blur(glyph, radius), radius);
-  for (std::uint8_t& pixel : halo.coverage)
+  GlyphBitmap glow = Blur(Blur(glyph, radius), radius);
+  for (std::uint8_t& pixel : glow.coverage)
     pixel = static_cast<std::uint8_t>(std::min(255, Strength * pixel));
-  return halo;
+  return glow;
 }
 
 }  // namespace
@@ -279,7 +279,7 @@ GlyphBitmap Font::Rasterize(std::uint32_t glyphId, const GlyphStyle& style) cons
   if (FT_Render_Glyph(face->glyph, FT_RENDER_MODE_NORMAL) != FT_Err_Ok) return {};
   GlyphBitmap bitmap = CopyBitmap(*face->glyph);
   const bool isEmpty = bitmap.width == 0;  // such as a space
-  if (style.halo && !isEmpty) return MakeHalo(bitmap, style.fontSizeInPixels);
+  if (style.glow && !isEmpty) return MakeGlow(bitmap, style.fontSizeInPixels);
   return bitmap;
 }
 

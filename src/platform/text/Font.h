@@ -34,7 +34,7 @@ struct GlyphStyle {
   float fontSizeInPixels = 16;
   bool bold = false;
   bool italic = false;
-  bool halo = false;         ///< draws a soft glow around the glyph instead of the glyph itself
+  bool glow = false;         ///< draws a soft glow around the glyph instead of the glyph itself
   float subpixelOffset = 0;  ///< moves the outline to the right by a fraction of a pixel
 };
 

@@ -13,9 +13,9 @@ constexpr int InitialTextureSize = 1024, MaxTextureSize = 2048;
 constexpr int Gap = 1;
 /// Larger glyphs are rasterized at this size and then scaled up. They are still sharp enough.
 constexpr float MaxRasterizedPixelSize = 512;
-/// Halos are rasterized at half their size and then scaled up. They are so soft that the difference isn't
-/// visible.
-constexpr float HaloScale = 2;
+/// The glow around letters is rasterized at half its size and then scaled up. It's so soft that the
+/// difference isn't visible.
+constexpr float GlowScale = 2;
 
 Image EmptyImage(int size) {
   Image image{.format = PixelFormat::Alpha8, .width = size, .height = size};
@@ -33,7 +33,7 @@ GlyphAtlas::GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font) : f
 GlyphAtlas::Key GlyphAtlas::MakeKey(std::uint32_t glyphId, const GlyphStyle& style) {
   const auto sizeInSixteenths = static_cast<std::uint32_t>(std::lround(style.fontSizeInPixels * 16));
   const auto offsetInQuarters = static_cast<std::uint32_t>(std::lround(style.subpixelOffset * 4)) & 3;
-  const std::uint32_t flags = (style.halo ? 4U : 0U) | (style.bold ? 2U : 0U) | (style.italic ? 1U : 0U);
+  const std::uint32_t flags = (style.glow ? 4U : 0U) | (style.bold ? 2U : 0U) | (style.italic ? 1U : 0U);
   // Bits 0 to 2: flags, 3 and 4: subpixel offset, from 5: size.
   return {glyphId, sizeInSixteenths << 5 | offsetInQuarters << 3 | flags};
 }
@@ -48,8 +48,8 @@ const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyphId, const GlyphStyl
 
 // Draws a glyph to a free part of the texture. Returns nothing if the texture is full.
 std::optional<GlyphAtlas::Entry> GlyphAtlas::Rasterize(std::uint32_t glyphId, const GlyphStyle& style) {
-  // Halos and very large glyphs are rasterized smaller and scaled up when they are drawn.
-  const float scale = std::max(style.halo ? HaloScale : 1, style.fontSizeInPixels / MaxRasterizedPixelSize);
+  // The glow and very large glyphs are rasterized smaller and scaled up when they are drawn.
+  const float scale = std::max(style.glow ? GlowScale : 1, style.fontSizeInPixels / MaxRasterizedPixelSize);
   GlyphStyle rasterizedStyle = style;
   rasterizedStyle.fontSizeInPixels /= scale;
   rasterizedStyle.subpixelOffset /= scale;
@@ -59,11 +59,11 @@ std::optional<GlyphAtlas::Entry> GlyphAtlas::Rasterize(std::uint32_t glyphId, co
 
   const std::optional<Position> position = Allocate(bitmap.width, bitmap.height);
   if (!position) return std::nullopt;
-  texture->UpdateUndrawnPart(position->x, position->y,
-                             {.format = PixelFormat::Alpha8,
-                              .width = bitmap.width,
-                              .height = bitmap.height,
-                              .pixels = std::move(bitmap.coverage)});
+  texture->UpdateRegion(position->x, position->y,
+                        {.format = PixelFormat::Alpha8,
+                         .width = bitmap.width,
+                         .height = bitmap.height,
+                         .pixels = std::move(bitmap.coverage)});
   // The texture is square, so both axes have the same scale.
   const auto textureSize = static_cast<float>(texture->Width());
   const auto toUv = [&](int pixels) { return static_cast<float>(pixels) / textureSize; };

@@ -61,15 +61,15 @@ float LargestHeight(const Items& items) {
 // --- Functions that measure the children
 
 float MeasureWidth(const Item& item, float availableWidth) {
-  const float margin = item.box->margin.TotalWidth();
+  const float margin = item.box->margin.Horizontal();
   return item.element->MeasureWidth(availableWidth - margin) + margin;
 }
 
 /// `item.width` must be set. Without `availableHeight`, the content determines the height.
 float MeasureHeight(const Item& item, std::optional<float> availableHeight) {
-  const float margin = item.box->margin.TotalHeight();
+  const float margin = item.box->margin.Vertical();
   if (availableHeight) *availableHeight -= margin;
-  return item.element->MeasureHeight(item.width - item.box->margin.TotalWidth(), availableHeight) + margin;
+  return item.element->MeasureHeight(item.width - item.box->margin.Horizontal(), availableHeight) + margin;
 }
 
 void SetWidths(Items& items, float availableWidth) {
@@ -89,7 +89,7 @@ void SetRowWidths(const Box& box, Items& items, float rowWidth) {
   for (Item& item : items) {
     if (item.box->width.kind == Length::Kind::Fill) {
       ++fillCount;
-      remainingWidth -= item.box->margin.TotalWidth();
+      remainingWidth -= item.box->margin.Horizontal();
     } else {
       // Fractional widths are relative to the whole row. All other widths are limited to the remaining space.
       const bool isFraction = item.box->width.kind == Length::Kind::Fraction;
@@ -100,7 +100,7 @@ void SetRowWidths(const Box& box, Items& items, float rowWidth) {
   for (Item& item : items) {
     if (item.box->width.kind != Length::Kind::Fill) continue;
     const float width = std::max(0.0f, remainingWidth) / fillCount;
-    item.width = item.element->MeasureWidth(width) + item.box->margin.TotalWidth();
+    item.width = item.element->MeasureWidth(width) + item.box->margin.Horizontal();
   }
 }
 
@@ -120,7 +120,7 @@ float MeasureColumnItemHeight(const Items& items, const Item& item, float totalH
   const std::optional<float> shrunkHeight = item.box->shrunkHeight;
   if (!shrunkHeight) return height;
   const float availableHeight = totalHeight - ContentHeightOfOthers(items, item);
-  const float minHeight = *shrunkHeight + item.box->margin.TotalHeight();
+  const float minHeight = *shrunkHeight + item.box->margin.Vertical();
   return std::min(height, std::max(availableHeight, minHeight));
 }
 
@@ -133,7 +133,7 @@ void SetColumnHeights(const Box& box, Items& items, float columnHeight) {
   for (Item& item : items) {
     if (item.box->height.kind == Length::Kind::Fill) {
       ++fillCount;
-      remainingHeight -= item.box->margin.TotalHeight();
+      remainingHeight -= item.box->margin.Vertical();
     } else {
       item.height = MeasureColumnItemHeight(items, item, totalHeight);
       remainingHeight -= item.height;
@@ -142,22 +142,22 @@ void SetColumnHeights(const Box& box, Items& items, float columnHeight) {
   for (Item& item : items) {
     if (item.box->height.kind != Length::Kind::Fill) continue;
     const float height = std::max(0.0f, remainingHeight) / fillCount;
-    item.height = item.element->MeasureHeight(item.width - item.box->margin.TotalWidth(), height) +
-                  item.box->margin.TotalHeight();
+    item.height = item.element->MeasureHeight(item.width - item.box->margin.Horizontal(), height) +
+                  item.box->margin.Vertical();
   }
 }
 
-/// Returns the width that an element needs while the width of its parent is still unknown. Elements whose
-/// width depends on the parent are therefore measured by their content.
+/// Returns the width that an element contributes to the content width of its parent. The parent's width isn't
+/// known yet, so elements whose width depends on it are measured by their content.
 float MeasureNeededWidth(const Item& item, float availableWidth) {
   const Box& box = *item.box;
   const bool dependsOnParent =
       box.width.kind == Length::Kind::Fill || box.width.kind == Length::Kind::Fraction;
   if (!dependsOnParent) return MeasureWidth(item, availableWidth);
-  const float padding = box.padding.TotalWidth();
-  const float contentWidth = item.element->ContentWidth(availableWidth - box.margin.TotalWidth() - padding);
+  const float padding = box.padding.Horizontal();
+  const float contentWidth = item.element->ContentWidth(availableWidth - box.margin.Horizontal() - padding);
   const float maximumWidth = std::max(box.minimumWidth, box.maximumWidth);
-  return std::clamp(contentWidth + padding, box.minimumWidth, maximumWidth) + box.margin.TotalWidth();
+  return std::clamp(contentWidth + padding, box.minimumWidth, maximumWidth) + box.margin.Horizontal();
 }
 
 /// Divides elements into rows, like the words of a text: an element that no longer fits begins a new row.
@@ -194,9 +194,9 @@ void PlaceItem(const Box& parent, const Item& item, const Rect& area) {
   const Alignment alignY = item.box->alignY.value_or(parent.alignChildrenY);
   const float x = area.x + AlignmentOffset(alignX, area.width - item.width);
   const float top = area.Top() - AlignmentOffset(alignY, area.height - item.height);
-  const Edges& margin = item.box->margin;
-  item.element->Arrange({x + margin.left, top - item.height + margin.bottom, item.width - margin.TotalWidth(),
-                         item.height - margin.TotalHeight()});
+  const Insets& margin = item.box->margin;
+  item.element->Arrange({x + margin.left, top - item.height + margin.bottom, item.width - margin.Horizontal(),
+                         item.height - margin.Vertical()});
 }
 
 void PlaceRow(const Box& box, const Items& items, const Rect& area) {

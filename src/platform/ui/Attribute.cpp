@@ -37,7 +37,7 @@ float Attribute::AsNumber() const {
 }
 
 bool Attribute::AsBool() const {
-  return OneOf<bool>({{"true", true}, {"false", false}});
+  return AsEnum<bool>({{"true", true}, {"false", false}});
 }
 
 Color Attribute::AsColor() const {
@@ -58,9 +58,9 @@ Length Attribute::AsLength() const {
   return Length::Units(ToNumber(value));
 }
 
-// Examples: "10" for all sides, "10 20" for the horizontal and the vertical sides, "10 20 10 0" for the left,
-// top, right and bottom side.
-Edges Attribute::AsEdges() const {
+// Converts the widths of a margin or padding: "10" for all sides, "10 20" for left/right and top/bottom,
+// "10 20 10 0" for left, top, right and bottom.
+Insets Attribute::AsInsets() const {
   const auto words = SplitWords(value);
   if (words.size() == 1) {
     const float all = ToNumber(words[0]);
@@ -86,7 +86,7 @@ NumberRange Attribute::AsRange() const {
 }
 
 Alignment Attribute::AsVerticalAlignment() const {
-  return OneOf<Alignment>(
+  return AsEnum<Alignment>(
       {{"top", Alignment::Start}, {"center", Alignment::Center}, {"bottom", Alignment::End}});
 }
 
@@ -99,23 +99,23 @@ TexturePtr Attribute::AsTexture() const {
 namespace {
 
 Alignment ReadHorizontalAlignment(const Attribute& attribute) {
-  return attribute.OneOf<Alignment>(
+  return attribute.AsEnum<Alignment>(
       {{"left", Alignment::Start}, {"center", Alignment::Center}, {"right", Alignment::End}});
 }
 
 Arrangement ReadArrangement(const Attribute& attribute) {
-  return attribute.OneOf<Arrangement>({{"layers", Arrangement::Layers},
-                                       {"row", Arrangement::Row},
-                                       {"column", Arrangement::Column},
-                                       {"flow", Arrangement::Flow}});
+  return attribute.AsEnum<Arrangement>({{"layers", Arrangement::Layers},
+                                        {"row", Arrangement::Row},
+                                        {"column", Arrangement::Column},
+                                        {"flow", Arrangement::Flow}});
 }
 
 Entrance ReadEntrance(const Attribute& attribute) {
-  return attribute.OneOf<Entrance>({{"none", Entrance::None},
-                                    {"fade", Entrance::Fade},
-                                    {"rise", Entrance::Rise},
-                                    {"grow", Entrance::Grow},
-                                    {"veil", Entrance::BackdropFade}});
+  return attribute.AsEnum<Entrance>({{"none", Entrance::None},
+                                     {"fade", Entrance::Fade},
+                                     {"rise", Entrance::Rise},
+                                     {"grow", Entrance::Grow},
+                                     {"veil", Entrance::BackdropFade}});
 }
 
 /// Reads the attributes for the size and position of an element. Returns false for all others.
@@ -131,8 +131,8 @@ bool ReadBoxAttribute(const Attribute& attribute, Box& box) {
   if (key == "aspect") return Assign(box.aspect, attribute.AsNumber());
   if (key == "x") return Assign(box.alignX, ReadHorizontalAlignment(attribute));
   if (key == "y") return Assign(box.alignY, attribute.AsVerticalAlignment());
-  if (key == "margin") return Assign(box.margin, attribute.AsEdges());
-  if (key == "padding") return Assign(box.padding, attribute.AsEdges());
+  if (key == "margin") return Assign(box.margin, attribute.AsInsets());
+  if (key == "padding") return Assign(box.padding, attribute.AsInsets());
   if (key == "spacing") return Assign(box.spacing, attribute.AsNumber());
   if (key == "children-x") return Assign(box.alignChildrenX, ReadHorizontalAlignment(attribute));
   if (key == "children-y") return Assign(box.alignChildrenY, attribute.AsVerticalAlignment());
@@ -142,8 +142,8 @@ bool ReadBoxAttribute(const Attribute& attribute, Box& box) {
 
 }  // namespace
 
-// Applies an attribute of a layout file that all elements have, such as `width="80%"`. Returns false if it's
-// none of them.
+// Applies an attribute that all elements support, such as `width="80%"`. Returns false if it isn't one of
+// these.
 bool Element::ReadAttributeIfKnown(const Attribute& attribute) {
   if (attribute.landscape) {
     // The landscape settings start as a copy of the portrait settings.

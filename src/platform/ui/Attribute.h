@@ -49,9 +49,9 @@ struct Attribute {
   Color AsColor() const;
   /// Converts "content", "fill", a percentage or a number of units.
   Length AsLength() const;
-  /// Converts one number for all sides, two numbers (horizontal, vertical) or four (left, top, right,
-  /// bottom).
-  Edges AsEdges() const;
+  /// Converts one number for all sides, two numbers (left and right, top and bottom) or four (left, top,
+  /// right, bottom).
+  Insets AsInsets() const;
   /// Converts two numbers, the minimum and the maximum.
   NumberRange AsRange() const;
   Alignment AsVerticalAlignment() const;
@@ -59,7 +59,7 @@ struct Attribute {
 
   /// Converts a text to the value that `options` assigns to it.
   template <class T>
-  T OneOf(std::initializer_list<std::pair<std::string_view, T>> options) const {
+  T AsEnum(std::initializer_list<std::pair<std::string_view, T>> options) const {
     std::string optionNames;
     for (const auto& [optionName, option] : options) {
       if (optionName == value) return option;

@@ -26,12 +26,12 @@ struct Length {
 };
 
 /// The widths of a margin or padding on each side.
-struct Edges {
+struct Insets {
   float left = 0, top = 0, right = 0, bottom = 0;
 
-  float TotalWidth() const { return left + right; }
-  float TotalHeight() const { return top + bottom; }
-  bool operator==(const Edges&) const = default;
+  float Horizontal() const { return left + right; }
+  float Vertical() const { return top + bottom; }
+  bool operator==(const Insets&) const = default;
 };
 
 /// `Start` means left or top, `End` means right or bottom.
@@ -72,10 +72,10 @@ struct Box {
   /// Alignment in the available space. Without a value, the parent's `alignChildrenX` or `alignChildrenY`
   /// applies.
   std::optional<Alignment> alignX, alignY;
-  Edges margin;
+  Insets margin;
 
   Arrangement arrangement = Arrangement::Layers;
-  Edges padding;
+  Insets padding;
   /// Distance between two children of a row, column or flow.
   float spacing = 0;
   Alignment alignChildrenX = Alignment::Start, alignChildrenY = Alignment::Start;

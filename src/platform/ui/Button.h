@@ -9,7 +9,8 @@ namespace Plotvane::Ui {
 class Button : public Element {
  public:
   std::function<void()> onClick;
-  /// In the coordinates of `Area`. The center of the button if it was activated with the keyboard.
+  /// Returns the position of the last tap in the coordinates of `Area`. If the keyboard activated the button,
+  /// this is its center.
   Vec2 LastTapPosition() const { return lastTapPosition; }
 
   void Paint(ElementPainter& painter) const override;

@@ -31,15 +31,15 @@ Color MultiplyAlpha(Color color, float factor) {
   return color;
 }
 
-/// Returns the color of the glyphs in a span. A color in the markup replaces that of the text, but keeps its
-/// opacity.
+/// Returns the color of the glyphs in a span. A color in the markup replaces the text's color, but is
+/// multiplied by the text's opacity.
 Color GlyphColor(const MarkupSpan& span, const Color& textColor) {
   return span.color ? MultiplyAlpha(*span.color, ClampedAlpha(textColor)) : textColor;
 }
 
-/// Makes a halo as translucent as its glyph.
-Color HaloColor(const Color& halo, const Color& glyphColor) {
-  return MultiplyAlpha(halo, ClampedAlpha(glyphColor));
+/// Makes the glow as translucent as its glyph.
+Color GlowColor(const Color& glow, const Color& glyphColor) {
+  return MultiplyAlpha(glow, ClampedAlpha(glyphColor));
 }
 
 struct AlignedPosition {
@@ -187,42 +187,43 @@ const Material& ElementPainter::MaterialForBox(const Rect& area, const BoxShape&
 
 // --- Drawing texts
 
-// Draws a text. If `halo` isn't transparent, each letter has a halo, a soft glow of that color.
+// Draws a text. If `glow` isn't transparent, each letter has a soft glow of that color.
 void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin,
-                              const Color& color, bool bold, const Color& halo) {
+                              const Color& color, bool bold, const Color& glow) {
   if (!atlas) return;
   // Long texts use a faster shader variant. Short ones share a draw call with other elements.
   const bool isLong = layout.glyphs.size() > MaxGlyphsOfShortText;
   const Material& textMaterial = isLong ? materials.glyphs : materials.general;
-  const TextToDraw textToDraw{layout, text, origin, color, bold, halo, textMaterial};
-  // Draw all halos first. Otherwise, the halo of each letter would cover part of the previous letter.
-  if (halo.a > 0) DrawHalos(textToDraw);
-  DrawGlyphs(textToDraw, /*asHalos=*/false);
+  const TextToDraw textToDraw{layout, text, origin, color, bold, glow, textMaterial};
+  // Draw the glow of all letters first. Otherwise, the glow of each letter would cover part of the previous
+  // one.
+  if (glow.a > 0) DrawTextGlow(textToDraw);
+  DrawGlyphs(textToDraw, /*asGlow=*/false);
 }
 
-void ElementPainter::DrawHalos(const TextToDraw& text) {
-  DrawGlyphs(text, /*asHalos=*/true);
-  // Start a new draw call for the letters. If a call has new shapes, `FramePainter` redraws everything from
-  // the first to the last of them. In a shared call, a new letter would follow all other letters, but its
-  // halo would precede them, so all letters would be redrawn.
+void ElementPainter::DrawTextGlow(const TextToDraw& text) {
+  DrawGlyphs(text, /*asGlow=*/true);
+  // Start a new draw call for the letters. `FramePainter` redraws everything from the first to the last
+  // changed shape of a call. If the glow and the letters shared a call, each new letter would cause all
+  // letters to be redrawn.
   SubmitBatch();
   painter.Submit();
 }
 
-// Draws the glyphs of a text, or only their halos.
-void ElementPainter::DrawGlyphs(const TextToDraw& text, bool asHalos) {
+// Draws the glyphs of a text, or only their glow.
+void ElementPainter::DrawGlyphs(const TextToDraw& text, bool asGlow) {
   const std::vector<MarkupSpan>& spans = text.markedText.spans;
   auto span = spans.begin();
   for (const TextLayout::Glyph& glyph : text.layout.glyphs) {
     // Go to the span that contains the glyph. All characters of a span have the same style.
     while (span + 1 != spans.end() && (span + 1)->begin <= glyph.byteOffset) ++span;
-    DrawGlyph(text, glyph, *span, asHalos);
+    DrawGlyph(text, glyph, *span, asGlow);
   }
 }
 
-// Draws a glyph of a text, or only its halo. `span`: the part of the text that contains the glyph.
+// Draws a glyph of a text, or only its glow. `span`: the part of the text that contains the glyph.
 void ElementPainter::DrawGlyph(const TextToDraw& text, const TextLayout::Glyph& glyph, const MarkupSpan& span,
-                               bool asHalo) {
+                               bool asGlow) {
   const Color glyphColor = GlyphColor(span, text.color);
   const Vec2 origin = toPixels.Apply({text.origin.x + glyph.x, text.origin.y + glyph.y});
   const float fontSizeInPixels = glyph.size * pixelsPerUnit;
@@ -232,8 +233,8 @@ void ElementPainter::DrawGlyph(const TextToDraw& text, const TextLayout::Glyph& 
   const GlyphStyle style{.fontSizeInPixels = fontSizeInPixels,
                          .bold = text.bold || span.bold,
                          .italic = span.italic,
-                         .halo = asHalo};
-  const Color color = MultiplyAlpha(asHalo ? HaloColor(text.halo, glyphColor) : glyphColor, opacity);
+                         .glow = asGlow};
+  const Color color = MultiplyAlpha(asGlow ? GlowColor(text.glow, glyphColor) : glyphColor, opacity);
   if (IsScaledOrRotated()) {
     DrawTransformedGlyph(glyph.id, style, origin, color, text.material);
   } else {
@@ -256,9 +257,8 @@ bool ElementPainter::IsScaledOrRotated() const {
 // sharp.
 void ElementPainter::DrawAlignedGlyph(std::uint32_t glyphId, GlyphStyle style, Vec2 origin,
                                       const Color& color, const Material& textMaterial) {
-  // The atlas has up to four images of each letter, for positions between two pixels. Halos are too soft to
-  // need this.
-  const float stepsPerPixel = style.halo ? 1 : 4;
+  // The atlas contains each glyph at up to four subpixel offsets. The glow is too soft to need this.
+  const float stepsPerPixel = style.glow ? 1 : 4;
   const AlignedPosition aligned = AlignToPixels(origin, stepsPerPixel);
   style.subpixelOffset = aligned.subpixelOffset;
   for (Vertex& vertex : AddGlyphImage(glyphId, style, color, textMaterial))

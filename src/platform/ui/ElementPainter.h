@@ -16,9 +16,9 @@ struct ElementMaterials {
   ElementMaterials(Graphics& graphics, const GlyphAtlas* atlas);
 
   Material general;
-  /// For boxes without a texture.
+  /// For boxes without a texture. Supports rounded corners, borders and soft edges.
   Material surface;
-  /// For boxes without a texture, rounded corners, border or soft edge.
+  /// For plain boxes: no texture, no rounded corners, no border, no soft edge.
   Material rectangle;
   Material glyphs;
 };
@@ -58,10 +58,10 @@ class ElementPainter {
   void DrawBoxOutline(const Rect& area, const Color& color, float cornerRadius, float lineWidth);
   void DrawTexture(const TexturePtr& texture, const Rect& area, const Rect& uv, float cornerRadius,
                    const Color& color);
-  /// `origin`: the upper left corner of the first line. Colors in the markup replace `color`, but keep its
-  /// alpha. `halo`: the color of a soft glow around the letters.
+  /// `origin`: the upper left corner of the first line. Colors in the markup replace `color`, but are
+  /// multiplied by its alpha. `glow`: the color of a soft glow around the letters.
   void DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,
-                bool bold = false, const Color& halo = {0, 0, 0, 0});
+                bool bold = false, const Color& glow = {0, 0, 0, 0});
 
   void PushClip(const Rect& area);
   void PopClip();
@@ -82,12 +82,12 @@ class ElementPainter {
     Vec2 origin;
     Color color;
     bool bold;
-    Color halo;
+    Color glow;
     const Material& material;
   };
-  void DrawHalos(const TextToDraw& text);
-  void DrawGlyphs(const TextToDraw& text, bool asHalos);
-  void DrawGlyph(const TextToDraw& text, const TextLayout::Glyph& glyph, const MarkupSpan& span, bool asHalo);
+  void DrawTextGlow(const TextToDraw& text);
+  void DrawGlyphs(const TextToDraw& text, bool asGlow);
+  void DrawGlyph(const TextToDraw& text, const TextLayout::Glyph& glyph, const MarkupSpan& span, bool asGlow);
 
   // `origin`: the position of the glyph on the baseline, in pixels.
 

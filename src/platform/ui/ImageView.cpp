@@ -66,7 +66,8 @@ bool ImageView::ReadAttributeIfKnown(const Attribute& attribute) {
   if (attribute.name == "picture") return Assign(texture, attribute.AsTexture());
   if (attribute.name == "color") return Assign(color, attribute.AsColor());
   if (attribute.name == "fit") {
-    fit = attribute.OneOf<Fit>({{"stretch", Fit::Stretch}, {"contain", Fit::Contain}, {"cover", Fit::Cover}});
+    fit =
+        attribute.AsEnum<Fit>({{"stretch", Fit::Stretch}, {"contain", Fit::Contain}, {"cover", Fit::Cover}});
     return true;
   }
   return Element::ReadAttributeIfKnown(attribute);

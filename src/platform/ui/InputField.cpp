@@ -74,7 +74,8 @@ void InputField::SetCharacterLimit(std::size_t newLimit) {
   SetText(std::string(text));
 }
 
-// Inserts text at the caret, up to the maximum length. Skips characters that `validate` rejects.
+// Inserts text at the caret, up to the maximum length. If the player typed or pasted the text,
+// `FilterCharacter` can replace or reject its characters.
 void InputField::Insert(std::string_view newText, bool isUserInput) {
   std::u16string before = ToUtf16(std::string_view(text).substr(0, caret));
   const std::u16string after = ToUtf16(std::string_view(text).substr(caret));
@@ -91,7 +92,7 @@ void InputField::Insert(std::string_view newText, bool isUserInput) {
 }
 
 // Passes a character to `validate`. Returns the character to insert between `before` and `after`, or an empty
-// text if `validate` rejects it.
+// string if `validate` rejects it.
 std::u16string InputField::FilterCharacter(std::u16string character, const std::u16string& before,
                                            const std::u16string& after) const {
   if (!validate) return character;
@@ -164,8 +165,8 @@ bool InputField::OnKey(EditKey key) {
   return isHandled;
 }
 
-// Handles a key that was pressed while nothing was selected. Returns false if it has no effect in text
-// fields.
+// Handles a key that was pressed while nothing was selected. Returns false if text fields don't handle
+// this key.
 bool InputField::ApplyKeyAtCaret(EditKey key) {
   switch (key) {
     case EditKey::Backspace:
@@ -196,8 +197,8 @@ bool InputField::ApplyKeyAtCaret(EditKey key) {
   }
 }
 
-// Handles a key that was pressed while the whole text was selected. Returns false if it has no effect in text
-// fields.
+// Handles a key that was pressed while the whole text was selected. Returns false if text fields don't
+// handle this key.
 bool InputField::ApplyKeyToSelection(EditKey key) {
   switch (key) {
     case EditKey::Backspace:
@@ -334,6 +335,7 @@ void InputField::PaintText(ElementPainter& painter, const Rect& content, bool ha
 
   const Vec2 textOrigin{content.x - scrollOffset, content.Center().y + fontSize * LineHeight / 2};
   if (displayed.composedBytes > 0) {
+    // Underline the text that an input method (IME) is still composing.
     const float compositionX = CaretX(textLayout, displayed.caret - displayed.composedBytes);
     PaintUnderline(painter, textOrigin, compositionX, caretX);
   }
@@ -364,7 +366,8 @@ void InputField::PaintCaret(ElementPainter& painter, Vec2 textOrigin, float care
 
 // Applies an attribute that a layout file sets for the field. Returns false if it's unknown.
 bool InputField::ReadAttributeIfKnown(const Attribute& attribute) {
-  // In landscape, only the width, height and position can differ, not the font size. `Element` reads them.
+  // In landscape, only the dimensions and the position can differ. `Element` handles these attributes and
+  // rejects all others.
   if (attribute.landscape) return Element::ReadAttributeIfKnown(attribute);
   const std::string_view key = attribute.name;
   if (key == "text") {

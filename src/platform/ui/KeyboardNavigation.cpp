@@ -126,7 +126,7 @@ std::optional<float> NavigationCost(const Rect& from, const Rect& to, Vec2 direc
   const float forwardGap = forwardDistance - touchDistance;
   const float sidewaysGap = sidewaysDistance - (from.height + to.height) / 2;
 
-  // A control counts as ahead even if it overlaps the current one by up to a quarter of their total width.
+  // A control ahead may overlap the current one slightly: by up to half of `touchDistance`.
   constexpr float Tolerance = 1;
   const bool isAhead = forwardDistance >= Tolerance && forwardGap >= -touchDistance / 2;
   // Exclude controls that are beside the current one rather than ahead of it. For example, the Right key must
@@ -284,7 +284,8 @@ void KeyboardNavigation::MoveSelectionToOverlay(const Scope& scope) {
   const bool isRestored = RestoreSelection(scope);
   if (isRestored) return;
   if (Element* const initial = FindInitialControl(scope)) return Select(initial);
-  // If the overlay itself is the default control, select nothing: Enter then activates the overlay.
+  // An overlay that reacts to taps can be the default control itself. Select none of its controls then, so
+  // that Enter activates the overlay.
   const bool canSelectFirst = !scope.defaultControl && !scope.controls.empty();
   Select(canSelectFirst ? scope.controls.front() : nullptr);
 }
@@ -292,16 +293,16 @@ void KeyboardNavigation::MoveSelectionToOverlay(const Scope& scope) {
 // After an overlay has closed, selects the control that was selected before it opened. Returns false if there
 // is none.
 bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
-  const auto isInScope = [&](const std::weak_ptr<Element>& element) {
-    return Contains(scope.controls, element.lock().get());
-  };
-  const auto latest =
-      std::find_if(selectionsBelowOverlays.rbegin(), selectionsBelowOverlays.rend(), isInScope);
-  if (latest == selectionsBelowOverlays.rend()) return false;
-  Select(latest->lock().get());
-  // Remove the entry, and the later ones: they belong to overlays that have closed.
-  selectionsBelowOverlays.erase(std::prev(latest.base()), selectionsBelowOverlays.end());
-  return true;
+  // Begin with the control that was selected last.
+  for (std::size_t i = selectionsBelowOverlays.size(); i-- > 0;) {
+    Element* const control = selectionsBelowOverlays[i].lock().get();
+    if (!Contains(scope.controls, control)) continue;
+    Select(control);
+    // Remove this entry and the later ones, which belong to overlays that have closed.
+    selectionsBelowOverlays.resize(i);
+    return true;
+  }
+  return false;
 }
 
 bool KeyboardNavigation::HandleKey(EditKey key) {
@@ -326,8 +327,8 @@ bool KeyboardNavigation::HandleTabKey(bool isBackwards) {
   return true;
 }
 
-// Scrolls a long text. Once its end is reached, selects the next control in this direction. Returns false if
-// there is nothing to scroll or select.
+// Scrolls a view without controls, such as a long text. If there is none or its end is reached, selects the
+// nearest control in this direction. Returns false if there is nothing to scroll or select.
 bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
   const Scope scope = FindCurrentScope();
   Element* const view = scope.scrollViewWithoutControls;
@@ -336,20 +337,25 @@ bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
   if (scope.controls.empty()) return false;
 
   isActive = true;
-  Element* const current = FindCurrentControl(scope);
-  // If nothing is selected yet, navigate from the initial control: it is already highlighted.
-  Element* const start = current ? current : FindInitialControl(scope);
-  Element* const neighbor = start ? FindNeighbor(scope.controls, *start, direction) : nullptr;
-  if (neighbor) {
-    Select(neighbor);
-  } else if (!current) {
-    Select(start ? start : scope.controls.front());
+  if (Element* const current = FindCurrentControl(scope)) {
+    Element* const neighbor = FindNeighbor(scope.controls, *current, direction);
+    if (neighbor) Select(neighbor);
+  } else {
+    Select(FindFirstArrowKeyTarget(scope, direction));
   }
   return true;
 }
 
-// Activates the selected control or the default control. If there is neither, selects the first control of an
-// overlay. Returns false if there was nothing to activate or select.
+// Returns the control that an arrow key selects if none is selected yet.
+Element* KeyboardNavigation::FindFirstArrowKeyTarget(const Scope& scope, Vec2 direction) const {
+  Element* const initial = FindInitialControl(scope);
+  if (!initial) return scope.controls.front();
+  // The initial control is already highlighted, so the key moves on from there.
+  Element* const neighbor = FindNeighbor(scope.controls, *initial, direction);
+  return neighbor ? neighbor : initial;
+}
+
+// Activates the selected control or the default control. Returns false if the key had no effect.
 bool KeyboardNavigation::HandleEnterKey() {
   const Scope scope = FindCurrentScope();
   Element* const target = FindEnterKeyTarget(scope, FindCurrentControl(scope));
@@ -357,9 +363,9 @@ bool KeyboardNavigation::HandleEnterKey() {
     Activate(*target);
     return true;
   }
-  // Without a default control, the first Enter only selects a control, to show what the next Enter will
-  // activate.
+  // If no overlay, such as a dialog, covers the story, Enter continues the story.
   if (!scope.overlay || scope.controls.empty()) return false;
+  // In an overlay, Enter selects the first control, to show what the next Enter will activate.
   Select(scope.controls.front());
   return true;
 }
@@ -407,7 +413,7 @@ bool KeyboardNavigation::IsStoryCoveredByOverlay() const {
   return FindCurrentScope().overlay != nullptr;
 }
 
-void KeyboardNavigation::ActivateSingleControlOfOverlay() {
+void KeyboardNavigation::ActivateOnlyControlInOverlay() {
   const Scope scope = FindCurrentScope();
   if (!scope.overlay) return;
   if (scope.overlay->isDefaultControl) {

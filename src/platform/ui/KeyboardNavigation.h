@@ -34,14 +34,15 @@ class KeyboardNavigation {
   /// Activates the only control of the topmost overlay, such as the "OK" button of a message. Does nothing if
   /// there are several controls or if the arrow keys can scroll the overlay. If the overlay itself is the
   /// default control, activates the overlay instead.
-  void ActivateSingleControlOfOverlay();
+  void ActivateOnlyControlInOverlay();
 
  private:
-  /// The elements that the keyboard can reach: everything above the topmost overlay, and the overlay itself.
+  /// The elements that the keyboard can reach: the topmost overlay with its contents, and everything in front
+  /// of it. Without an overlay, these are all elements.
   struct Scope {
     std::vector<Element*> controls;  ///< in the order of the layout
     Element* defaultControl = nullptr;
-    /// For example, a long text. The Up and Down keys scroll it.
+    /// A view that only shows a long text, for example. The Up and Down keys scroll it.
     Element* scrollViewWithoutControls = nullptr;
     Element* overlay = nullptr;  ///< fills the screen and blocks input to everything behind it
   };
@@ -56,6 +57,7 @@ class KeyboardNavigation {
   bool HandleEnterKey();
   bool HandleTabKey(bool isBackwards);
   bool HandleArrowKey(Vec2 direction);
+  Element* FindFirstArrowKeyTarget(const Scope& scope, Vec2 direction) const;
   static Element* FindEnterKeyTarget(const Scope& scope, Element* current);
   void CycleSelection(const Scope& scope, const Element& current, bool isBackwards);
   void MoveSelectionToOverlay(const Scope& scope);

@@ -53,7 +53,7 @@ void ListView::CreateMissingRows(float viewHeight) {
 }
 
 void ListView::Arrange(const Rect& area) {
-  if (HasRowContainer()) CreateMissingRows(area.height - GetLayoutSettings().padding.TotalHeight());
+  if (HasRowContainer()) CreateMissingRows(area.height - GetLayoutSettings().padding.Vertical());
   ScrollView::Arrange(area);
 }
 

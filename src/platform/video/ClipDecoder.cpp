@@ -16,8 +16,8 @@ namespace {
 
 /// How many frames are decoded ahead of playback: a tenth of a second at 30 frames per second.
 constexpr std::size_t MaxDecodedFrames = 3;
-/// In seconds. Audio encoders add a short silence at the start of the file. The timestamps of the video then
-/// start later than 0, by up to this time.
+/// Audio encoders add a short silence at the start of the file. The video timestamps then have the same
+/// offset, so that both remain in sync. This is the limit for the offset, in seconds.
 constexpr double MaxTimestampOffset = 0.02;
 
 /// Returns the offset, in seconds, that the encoder has added to all timestamps of the video. A first
@@ -60,33 +60,33 @@ void ClipDecoder::WaitUntilPrepared() const {
   changed.wait(lock, [this] { return isPrepared; });
 }
 
-bool ClipDecoder::ReplaceImageIfDue(double& playbackSeconds, Image& image) {
+bool ClipDecoder::ReplaceFrameIfDue(double& playbackSeconds, Image& frame) {
   const std::lock_guard lock(mutex);
-  const bool hasChanged = PopLatestDueFrame(playbackSeconds, image);
+  const bool hasChanged = PopLatestDueFrame(playbackSeconds, frame);
   const bool isTooSlow = decodedFrames.empty() && !hasEnded;
   if (isTooSlow) playbackSeconds = std::min(playbackSeconds, shownUntil);
   return hasChanged;
 }
 
-bool ClipDecoder::WaitForImage(double playbackSeconds, Image& image) {
+bool ClipDecoder::WaitForFrame(double playbackSeconds, Image& frame) {
   std::unique_lock lock(mutex);
-  bool hasChanged = PopLatestDueFrame(playbackSeconds, image);
+  bool hasChanged = PopLatestDueFrame(playbackSeconds, frame);
   // Wait only while the queue is empty: a frame that is left in it isn't due yet, and neither are later ones.
   while (decodedFrames.empty() && !hasEnded) {
     changed.wait(lock, [this] { return !decodedFrames.empty() || hasEnded; });
-    if (PopLatestDueFrame(playbackSeconds, image)) hasChanged = true;
+    if (PopLatestDueFrame(playbackSeconds, frame)) hasChanged = true;
   }
   return hasChanged;
 }
 
 /// Removes all frames that are due at `playbackSeconds` from the queue, and moves the latest of them to
-/// `image`. Returns false if none is due. The caller must hold `mutex`.
-bool ClipDecoder::PopLatestDueFrame(double playbackSeconds, Image& image) {
+/// `frame`. Returns false if none is due. The caller must hold `mutex`.
+bool ClipDecoder::PopLatestDueFrame(double playbackSeconds, Image& frame) {
   bool hasChanged = false;
   while (!decodedFrames.empty() && decodedFrames.front().start <= playbackSeconds) {
     DecodedFrame& dueFrame = decodedFrames.front();
-    reusableImages.push_back(std::move(image));
-    image = std::move(dueFrame.image);
+    reusableImages.push_back(std::move(frame));
+    frame = std::move(dueFrame.image);
     shownUntil = dueFrame.end;
     decodedFrames.pop_front();
     hasChanged = true;
@@ -192,7 +192,7 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
   if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return std::nullopt;
 
   DecodedFrame decoded{.image = PopReusableImage()};
-  decoded.start = ComputeStartTime(stream.FrameTimestampInSeconds());
+  decoded.start = ComputeFrameStartTime(stream.FrameTimestampInSeconds());
   decoded.end = decoded.start + stream.FrameDurationInSeconds();
   latestFrameEnd = std::max(latestFrameEnd, decoded.end);
   if (!converter.Convert(*frame, decoded.image)) return std::nullopt;
@@ -202,13 +202,13 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
 /// Returns when the next frame is due: in seconds since the first video frame, including previous loop
 /// iterations. `timestamp`: the frame's time in the file. The first frame of an iteration also sets
 /// `timestampOffset`, which is needed for the following frames.
-double ClipDecoder::ComputeStartTime(double timestamp) {
+double ClipDecoder::ComputeFrameStartTime(double timestamp) {
   if (IsAtLoopStart()) {
     timestampOffset = FindTimestampOffset(timestamp);
     // If the clip's audio starts before its video, show the first frame from the start of the loop.
     return loopStart;
   }
-  // If the offset weren't subtracted, it would lengthen each loop iteration.
+  // Subtract the offset, so that a loop iteration isn't longer than the clip.
   return loopStart + timestamp - timestampOffset;
 }
 

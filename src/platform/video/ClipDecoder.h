@@ -51,13 +51,13 @@ class ClipDecoder {
   /// Null for a clip without sound.
   const std::shared_ptr<VideoSound>& Sound() const { return sound; }
 
-  /// If a new frame is due at `playbackSeconds`, moves it to `image` and returns true. `playbackSeconds`: the
+  /// If a new frame is due at `playbackSeconds`, moves it to `frame` and returns true. `playbackSeconds`: the
   /// time since the first frame, including previous loop iterations. If decoding is too slow,
   /// `playbackSeconds` is set back to the end of the latest frame, so that the clip falls behind instead of
   /// skipping frames.
-  bool ReplaceImageIfDue(double& playbackSeconds, Image& image);
-  /// Like `ReplaceImageIfDue`, but waits until the frame for this time is decoded.
-  bool WaitForImage(double playbackSeconds, Image& image);
+  bool ReplaceFrameIfDue(double& playbackSeconds, Image& frame);
+  /// Like `ReplaceFrameIfDue`, but waits until the frame for this time is decoded.
+  bool WaitForFrame(double playbackSeconds, Image& frame);
   /// Seeks to the first frame, which is due at time 0.
   void Restart();
 
@@ -73,13 +73,13 @@ class ClipDecoder {
   void WaitUntilFrameIsNeeded();
   std::optional<DecodedFrame> DecodeNextFrame(MediaStream& stream, FrameConverter& converter);
   const AVFrame* ReadNextFrame(MediaStream& stream);
-  double ComputeStartTime(double timestamp);
+  double ComputeFrameStartTime(double timestamp);
   /// Whether the next frame is the first one of a loop iteration.
   bool IsAtLoopStart() const { return latestFrameEnd <= loopStart; }
   void CreateTexture(const Image& firstFrame);
   void AddFrame(DecodedFrame decoded);
   void MarkAsEnded();
-  bool PopLatestDueFrame(double playbackSeconds, Image& image);
+  bool PopLatestDueFrame(double playbackSeconds, Image& frame);
   Image PopReusableImage();
 
   /// Set by `Cancel`. Declared before the streams, which read it until they are destroyed.

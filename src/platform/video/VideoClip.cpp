@@ -65,7 +65,7 @@ bool VideoClip::TryFinishLoading() {
 /// Uploads the video frame for the current time to the texture.
 void VideoClip::UpdateTexture() {
   const bool hasChanged =
-      output.waitsForDecoder ? decoder->WaitForImage(time, image) : decoder->ReplaceImageIfDue(time, image);
+      output.waitsForDecoder ? decoder->WaitForFrame(time, image) : decoder->ReplaceFrameIfDue(time, image);
   if (!hasChanged) return;
   if (texture) {
     texture->ReplaceImage(image);

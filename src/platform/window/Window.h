@@ -37,9 +37,10 @@ class Window {
   void SetLandscape(bool isLandscape);
 
   Graphics& GetGraphics();
-  /// The image that `Present` shows. It has the window's size and keeps its content between frames.
-  const RenderTargetPtr& Screen();
-  /// Shows the content of `Screen` in the window if it has changed.
+  /// Returns the render target that `Present` shows. It has the window's size and keeps its content between
+  /// frames.
+  const RenderTargetPtr& BackBuffer();
+  /// Shows the content of `BackBuffer` in the window if it has changed.
   void Present();
   void Hide();
 

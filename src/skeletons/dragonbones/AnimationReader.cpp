@@ -57,7 +57,7 @@ class ChannelWriter {
 /// Example: if `shortest` is 20, a `clockwiseTurns` of 1 results in -340, and 2 in -700.
 float AddFullTurns(float shortest, float clockwiseTurns) {
   float fullTurns = clockwiseTurns;
-  // If the shorter rotation already has the right direction, it counts as the first turn.
+  // If `shortest` already has the requested direction, it counts as the first turn: add one full turn less.
   if (clockwiseTurns > 0 && shortest <= 0) fullTurns -= 1;
   if (clockwiseTurns < 0 && shortest >= 0) fullTurns += 1;
   return shortest - 360 * fullTurns;
@@ -310,7 +310,8 @@ void ArmatureReader::ReadBoneFrames(const Json& source, Animation& animation) {
 
 // Reads the animations of the slots: the display (such as an image) that each slot shows, and its color.
 void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
-  // Add an empty list for the displays that don't change during this animation. `ReadDisplayFrames` fills it.
+  // `constantDisplays` has a list for each animation: the displays that don't change while it plays.
+  // `ReadDisplayFrames` fills the new list.
   armature->constantDisplays.emplace_back();
   for (const Json& timeline : List(source, "slot")) {
     const int slot = FindIndex(Text(timeline, "name"), slotByName);
@@ -353,17 +354,17 @@ void ArmatureReader::ReadColorFrames(const Json& list, int slot, Animation& anim
   const bool hasColors =
       std::ranges::any_of(frames, [](const Frame& frame) { return FindColor(*frame.data) != nullptr; });
   if (!hasColors) return;
-  // Only the colors of these poses are set.
-  const std::vector<SlotPose> poses = ReadValues(frames, [](const Json& data) {
+  // `SlotPose` only serves as a container for the light and the dark color here.
+  const std::vector<SlotPose> colors = ReadValues(frames, [](const Json& data) {
     const Json* const color = FindColor(data);
     return color ? ReadColor(*color) : SlotPose();
   });
   ChannelWriter<SlotPose> channelWriter(animation.slots, slot, skeleton.slots[slot].setupPose);
-  for (const auto component : ColorComponents) channelWriter.AddChannel(component, frames, poses);
+  for (const auto component : ColorComponents) channelWriter.AddChannel(component, frames, colors);
 }
 
-// Reads the animated settings of inverse kinematics, which moves an arm or leg so that its end reaches a
-// target.
+// Reads the keyframes of the constraints for inverse kinematics, which move an arm or leg so that its end
+// reaches a target.
 void ArmatureReader::ReadIkFrames(const Json& source, Animation& animation) {
   for (const Json& timeline : List(source, "ik")) {
     const std::string name = Text(timeline, "name");
@@ -374,7 +375,7 @@ void ArmatureReader::ReadIkFrames(const Json& source, Animation& animation) {
     const std::vector<ConstraintPose> poses = ReadValues(frames, ReadIkPose);
     ChannelWriter<ConstraintPose> channelWriter(animation.constraints, index, constraint->setupPose);
     channelWriter.AddChannel(&ConstraintPose::mix, frames, poses);
-    // The bend direction can't be interpolated: it changes at the frame.
+    // The bend direction can't be interpolated: it changes abruptly at each keyframe.
     for (Frame& frame : frames) frame.ease = Ease::Hold;
     channelWriter.AddChannel(&ConstraintPose::bendsPositive, frames, poses);
   }

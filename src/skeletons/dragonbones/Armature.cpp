@@ -99,8 +99,8 @@ void Armature::Start(const Animation& newAnimation, int newPlayCount) {
 // Resets the displays of the slots, except for those that were set by `SetDisplay`.
 void Armature::ResetSlotDisplays() {
   std::vector<int> displays = model->setupDisplays;
-  // Apply the displays that the animation sets for its whole duration. They aren't animated, so that
-  // `SetDisplay` can override them.
+  // A display that a slot shows during the whole animation isn't animated, but set here, so that `SetDisplay`
+  // can override it.
   const auto animationIndex = animation - model->skeleton->animations.data();
   for (const auto& [slot, display] : model->constantDisplays[animationIndex]) displays[slot] = display;
 
@@ -196,8 +196,8 @@ const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
   return skin;
 }
 
-// Adds `targetSlot`, a slot of this armature, to the skin. Its attachments (such as images) are copies of the
-// attachments of `sourceSlot`, a slot in the skin's file.
+// Copies the attachments (such as images) of `sourceSlot`, a slot in the skin's file. Adds the copies to the
+// skin, for `targetSlot`, the slot of this armature with the same name.
 void Armature::AddSlotToSkin(AppliedSkin& skin, int targetSlot, std::size_t sourceSlot,
                              const Retargeter& retargeter) {
   const ArmatureModel& sourceArmature = *skin.source->File().firstArmature;
@@ -207,9 +207,9 @@ void Armature::AddSlotToSkin(AppliedSkin& skin, int targetSlot, std::size_t sour
   const int bone = model->skeleton->slots[targetSlot].bone;
   SlotAttachments attachments = skin.Retarget(sourceAttachments, retargeter, bone);
   AddNestedArmatures(&skin, skin.source, sourceArmature.displays[sourceSlot], attachments);
-  // Pad the list with empty attachments: an animation may select a display that the skin doesn't have.
-  const std::size_t ownDisplayCount = model->displays[targetSlot].size();
-  attachments.resize(std::max(attachments.size(), ownDisplayCount));
+  // Pad the list with null: an animation may select an index that the skin doesn't have.
+  const std::size_t ownAttachmentCount = model->displays[targetSlot].size();
+  attachments.resize(std::max(attachments.size(), ownAttachmentCount));
   skin.slots.push_back({targetSlot, std::move(attachments)});
 }
 

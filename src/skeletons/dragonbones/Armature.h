@@ -73,8 +73,8 @@ class Armature {
   const Attachment* SelectedAttachment(std::size_t slot) const;
   /// Returns the attachment as a nested armature, or null if it is something else, such as an image.
   NestedArmature* FindNestedArmature(const Attachment* attachment) const;
-  /// Creates the armatures that a slot can show, and adds them to `attachments`. `skin`: null for the
-  /// armature's own displays.
+  /// Creates the armatures that a slot can show, and adds them to `attachments`. `skin`: the skin that
+  /// contains the displays of the slot; null if they belong to the armature itself.
   void AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
                           const std::vector<Display>& slotDisplays, SlotAttachments& attachments);
   /// Creates the armature that a display refers to. Returns null if the file doesn't contain it.
@@ -112,7 +112,7 @@ class Armature {
     const AppliedSkin* skin = nullptr;
   };
   std::vector<SlotState> slots;
-  /// For each slot, the attachments of its displays.
+  /// For each slot, the attachments that it can show, by display index.
   SkinAttachments skinAttachments;
   std::vector<std::unique_ptr<AppliedSkin>> skins;
   std::vector<std::unique_ptr<NestedArmature>> nestedArmatures;

@@ -206,7 +206,7 @@ std::shared_ptr<ArmatureModel> ArmatureReader::Read() {
   return armature;
 }
 
-int ArmatureReader::FindBone(const Json& object, std::string_view member) const {
+int ArmatureReader::ReadBoneIndex(const Json& object, std::string_view member) const {
   const std::string name = Text(object, member);
   const int bone = FindIndex(name, boneByName);
   Expect(bone >= 0, "unknown bone \"" + name + "\"");
@@ -247,7 +247,7 @@ void ArmatureReader::ReadSlots() {
     slotByName.try_emplace(Text(source, "name"), static_cast<int>(skeleton.slots.size()));
     Slot& slot = skeleton.slots.emplace_back();
     slot.name = Text(source, "name");
-    slot.bone = FindBone(source, "parent");
+    slot.bone = ReadBoneIndex(source, "parent");
     slot.blend = ReadBlendMode(Text(source, "blendMode"));
     if (const Json* color = Find(source, "color")) slot.setupPose = ReadColor(*color);
     armature->setupDisplays.push_back(Integer(source, "displayIndex"));
@@ -260,8 +260,8 @@ void ArmatureReader::ReadIkConstraints() {
   for (const Json& source : List(data, "ik")) {
     Constraint& constraint = skeleton.constraints.emplace_back();
     constraint.name = Text(source, "name");
-    constraint.target = FindBone(source, "target");
-    const int bone = FindBone(source, "bone"), parent = skeleton.bones[bone].parent;
+    constraint.target = ReadBoneIndex(source, "target");
+    const int bone = ReadBoneIndex(source, "bone"), parent = skeleton.bones[bone].parent;
     const bool rotatesParent = Integer(source, "chain") > 0 && parent >= 0;
     if (rotatesParent) constraint.bones.push_back(parent);
     constraint.bones.push_back(bone);
@@ -302,10 +302,10 @@ void ArmatureReader::ReadDisplay(const Json& source, int slot) {
   if (type == "image") display.kind = Display::Kind::Image;
   if (type == "armature") display.kind = Display::Kind::Armature;
   // `ReadLinkedMeshes` sets linked meshes later, when the meshes that they reuse have been read.
-  if (type == "mesh" && !IsLinkedMesh(source)) SetMesh(display, slot, ReadMesh(source, slot, display));
+  if (type == "mesh" && !IsLinkedMesh(source)) SetDisplayMesh(display, slot, ReadMesh(source, slot, display));
 }
 
-void ArmatureReader::SetMesh(Display& display, int slot, const AttachmentPtr& mesh) {
+void ArmatureReader::SetDisplayMesh(Display& display, int slot, const AttachmentPtr& mesh) {
   display.kind = Display::Kind::Mesh;
   display.mesh = mesh;
   const auto index = &display - armature->displays[slot].data();
@@ -350,13 +350,13 @@ int ArmatureReader::RegisterDeformableMesh(BindPose bindPose) {
   return static_cast<int>(bindPoses.size()) - 1;
 }
 
-// Reads where the mesh and its bones were when the mesh was attached to them. Format:
+// Reads the bind pose of a mesh: where the mesh and its bones were when it was attached to them. Format:
 //
 //   "slotPose": [a, b, c, d, x, y]
 //   "bonePose": [bone, a, b, c, d, x, y, bone, a, b, c, d, x, y, ...]
 //
-// The first matrix converts from mesh space to armature space. The others convert from the space of a bone to
-// armature space, and follow the index of the bone.
+// "slotPose" is the matrix that converts from mesh space to armature space. "bonePose" contains the index of
+// each bone, followed by the matrix that converts from the space of this bone to armature space.
 BindPose ArmatureReader::ReadBindPose(const Json& source) const {
   constexpr std::size_t BonePoseSize = 1 + MatrixSize;
   const std::vector<float> slotPose = Numbers(source, "slotPose"), bonePoses = Numbers(source, "bonePose");
@@ -414,7 +414,7 @@ void ArmatureReader::ReadLinkedMeshes(const Json& sources, int slot) {
     // so that the same animations deform both.
     const bool sharesDeformation = Flag(source, "inheritDeform", true);
     if (!sharesDeformation) mesh->deformId = RegisterDeformableMesh(bindPoses[original->deformId]);
-    SetMesh(displays[i], slot, mesh);
+    SetDisplayMesh(displays[i], slot, mesh);
   }
 }
 

@@ -17,8 +17,8 @@ int FindIndex(const std::string& name, const IndexByName& indices);
 /// Returns the mesh of the display with this name, or null if there is none.
 const Attachment* FindMesh(const std::vector<Display>& displays, std::string_view name);
 
-/// Reads a color transform, which has a factor and an offset for each channel. The result is a two-color tint
-/// whose dark color consists of the offsets.
+/// Reads a color transform, which has a factor and an offset for each channel. Returns a pose in which only
+/// the light and the dark color are set. The dark color consists of the offsets.
 SlotPose ReadColor(const Json& color);
 ConstraintPose ReadIkPose(const Json& constraint);
 
@@ -49,8 +49,9 @@ class ArmatureReader {
   std::shared_ptr<ArmatureModel> Read();
 
  private:
-  /// Returns the index of the bone whose name is `object[member]`. Throws if there is no such bone.
-  int FindBone(const Json& object, std::string_view member) const;
+  /// Reads the name of a bone from `object[member]`, and returns the index of the bone. Throws if there is no
+  /// such bone.
+  int ReadBoneIndex(const Json& object, std::string_view member) const;
   /// Converts a bone's index in the file to its index in `skeleton`. Throws if there is no such bone.
   int ConvertBoneIndex(float indexInFile) const;
 
@@ -69,8 +70,8 @@ class ArmatureReader {
                    Shape& shape) const;
   /// Reads the linked meshes of a slot, which reuse the mesh of another display with a different image.
   void ReadLinkedMeshes(const Json& sources, int slot);
-  /// Assigns a mesh to one of the slot's displays.
-  void SetMesh(Display& display, int slot, const AttachmentPtr& mesh);
+  /// Sets the mesh that `display` shows, which must be one of the slot's displays.
+  void SetDisplayMesh(Display& display, int slot, const AttachmentPtr& mesh);
 
   // The following functions are defined in AnimationReader.cpp.
 

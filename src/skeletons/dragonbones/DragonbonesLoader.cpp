@@ -43,8 +43,7 @@ void LoadFile(Media& media, KeyedList<std::shared_ptr<const File>>& cache, const
     std::string error;
   };
   const auto result = std::make_shared<Result>();
-  // Returns false if the file is unusable. If the cached file is corrupt, `ProcessFile` then downloads it
-  // again.
+  // Returning false makes `ProcessFile` download the file again if the cached one is corrupt.
   const auto parse = [result](std::optional<Bytes> bytes) {
     const std::string text = bytes ? ResourceProvider::DecodeText(*bytes) : "";
     if (!text.empty()) result->file = File::Parse(text, result->error);
@@ -190,8 +189,8 @@ void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onF
     value = std::move(character);
     onFinished();
   });
-  // Atlases that are listed in the key contain the full paths of their images. The default atlas only
-  // contains the name of its image.
+  // Atlases that are listed in `keyParts` contain the full paths of their images, the default atlas only the
+  // name of its image.
   const bool hasImagePaths = hasAtlasPaths;
   const auto load = std::make_shared<CharacterLoad>(media, cache->GetFiles(media.provider),
                                                     std::move(atlasPaths), hasImagePaths, onDone);

@@ -116,7 +116,7 @@ std::vector<Key> MakeRelativeKeys(const Frame& frame) {
   return keys;
 }
 
-// Creates the keys of an animated number that has the value `values[i]` at `frames[i]`.
+// Creates the keys of a numeric property whose value is `values[i]` at `frames[i]`.
 std::vector<Key> MakeKeys(const std::vector<Frame>& frames, const std::vector<float>& values) {
   std::vector<Key> keys;
   for (std::size_t i = 0; i < frames.size(); ++i) {

@@ -31,7 +31,7 @@ std::vector<Frame> ReadFrames(const Json& frames, float frameRate);
 /// The values of the keys are relative: 0 is the value of this frame, 1 that of the next one.
 std::vector<Key> MakeRelativeKeys(const Frame& frame);
 
-/// Creates the keys of an animated number that has the value `values[i]` at `frames[i]`.
+/// Creates the keys of a numeric property whose value is `values[i]` at `frames[i]`.
 std::vector<Key> MakeKeys(const std::vector<Frame>& frames, const std::vector<float>& values);
 
 }  // namespace Plotvane::Skeletons::Dragonbones

@@ -33,7 +33,7 @@ AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int slotBone) c
       influence.position = replacement.toNewBone.Apply(influence.position);
     }
   } else {
-    // Positions are relative to the slot's bone, so only the bone's index must be replaced.
+    // Keep the position relative to the bone of the slot, even if the new slot has a different bone.
     for (Influence& influence : shape->influences) influence.bone = slotBone;
   }
 

@@ -13,7 +13,7 @@ namespace {
 /// file could otherwise exhaust memory.
 constexpr std::size_t MaxDrawOrderEntries = 5'000'000;
 
-/// Describes how the keys of a timeline store a number.
+/// A numeric member of a timeline's keys: its name in the file, its default and how to convert it.
 struct KeyMember {
   const char* name;
   float defaultValue = 0;
@@ -59,10 +59,10 @@ class AnimationReader {
     return time;
   }
 
-  /// Reads the time and the easing curve of a key, but not its value. If a key animates several components,
-  /// such as x and y, its "curve" contains four numbers for each component: time 1, value 1, time 2 and value
-  /// 2 of the control points. `component`: the index of the component whose curve is read, for example 1 for
-  /// y.
+  /// Reads the time and the easing curve of a key, but not its value. A key can animate several components,
+  /// such as x and y. Its "curve" contains the curves of all components one after the other, each with four
+  /// numbers: the time and value of two control points. `component`: the index of the curve to read, such as
+  /// 1 for y.
   Key ReadKey(const Json& json, std::size_t component, const auto& toFinalValue) {
     constexpr std::size_t NumbersPerCurve = 4;
     Key key{.time = ReadTime(json)};
@@ -80,7 +80,8 @@ class AnimationReader {
     return key;
   }
 
-  /// Adds a channel for one property of a bone, slot or constraint. `component`: see `ReadKey`.
+  /// Adds a channel for one property of a bone, slot or constraint. `component`: the index of the property
+  /// among those that the keys animate, such as 1 for y if they animate x and y.
   template <class Part>
   void AddChannel(std::vector<Channel<Part>>& channels, int index, float Part::*property, const Json& keys,
                   std::size_t component, const KeyMember& member) {
@@ -99,7 +100,7 @@ class AnimationReader {
   /// setup pose, scales as factors. x and y can have a common timeline or one each.
   void ReadBoneTimelines(int bone, const Json& timelines) {
     const BonePose& setupPose = builder.model.bones[bone].setupPose;
-    // `component`: see `ReadKey`.
+    // `component`: 0 for the first property that the timeline animates, 1 for the second.
     const auto readOffset = [&](const char* timeline, std::size_t component, float BonePose::*property,
                                 const char* name) {
       const KeyMember member{.name = name, .defaultValue = 0, .offset = setupPose.*property};
@@ -146,7 +147,7 @@ class AnimationReader {
   }
 
   /// Animates the red, green and blue components of a color, and alpha if `properties` includes it.
-  /// `firstComponent`: the index of the red component, see `ReadKey`.
+  /// `firstComponent`: the index of the red component among all components that the keys animate.
   void ReadColor(int slot, const Json& keys, const char* name, std::span<float SlotPose::*const> properties,
                  std::size_t firstComponent) {
     if (keys.empty()) return;
@@ -226,9 +227,9 @@ class AnimationReader {
     ReadMixTimeline(constraint, List(timelines, "mix"));
   }
 
-  /// Reads the keys of an animated number. The number is called "value" in some files, and has the name of
-  /// the timeline in others. Keys omit it if it is 0, so all keys must be checked to find out which name the
-  /// file uses.
+  /// Reads the keys of a numeric property. Its value is called "value" in some files, and has the name of the
+  /// timeline in others. Keys omit it if it is 0, so all keys must be checked to find out which name the file
+  /// uses.
   void ReadPathTimeline(int constraint, float ConstraintPose::*property, const Json& keys, const char* name) {
     const bool hasName = std::ranges::any_of(keys, [&](const Json& key) { return key.contains(name); });
     AddChannel(animation.constraints, constraint, property, keys, 0, {.name = hasName ? name : "value"});

@@ -12,35 +12,35 @@ struct PlayCommand : Command {
   std::string name;
 
   using Base = Command;
-  static constexpr auto Fields() { return Members(Field{"name", &PlayCommand::name}); }
+  static constexpr auto Fields = Members(Field{"name", &PlayCommand::name});
 };
 
 struct PlayAmbient : PlayCommand {
   float fadeTime = 0;
 
   using Base = PlayCommand;
-  static constexpr auto Fields() { return Members(Field{"fadeTime", &PlayAmbient::fadeTime}); }
+  static constexpr auto Fields = Members(Field{"fadeTime", &PlayAmbient::fadeTime});
 };
 
 struct StopAmbient : Command {
   float fadeTime = 0;
 
   using Base = Command;
-  static constexpr auto Fields() { return Members(Field{"fadeTime", &StopAmbient::fadeTime}); }
+  static constexpr auto Fields = Members(Field{"fadeTime", &StopAmbient::fadeTime});
 };
 
 struct PlayBGM : PlayCommand {
   float fadeTime = 0;
 
   using Base = PlayCommand;
-  static constexpr auto Fields() { return Members(Field{"fadeTime", &PlayBGM::fadeTime}); }
+  static constexpr auto Fields = Members(Field{"fadeTime", &PlayBGM::fadeTime});
 };
 
 struct StopBGM : Command {
   float fadeTime = 0;
 
   using Base = Command;
-  static constexpr auto Fields() { return Members(Field{"fadeTime", &StopBGM::fadeTime}); }
+  static constexpr auto Fields = Members(Field{"fadeTime", &StopBGM::fadeTime});
 };
 
 struct PlaySFX : PlayCommand {};

@@ -11,7 +11,7 @@ struct TextBoxLeftMargin : Command {
   float value = 0;
 
   using Base = Command;
-  static constexpr auto Fields() { return Members(Field{"value", &TextBoxLeftMargin::value}); }
+  static constexpr auto Fields = Members(Field{"value", &TextBoxLeftMargin::value});
 };
 
 }  // namespace Plotvane::Commands::Experimental

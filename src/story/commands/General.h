@@ -14,7 +14,7 @@ struct Jump : Command {
   std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID}; }
 
   using Base = Command;
-  static constexpr auto Fields() { return Members(Field{"nextID", &Jump::nextID}); }
+  static constexpr auto Fields = Members(Field{"nextID", &Jump::nextID});
 };
 
 /// Changes a story variable.
@@ -22,7 +22,7 @@ struct Expression : Command {
   std::string expression;
 
   using Base = Command;
-  static constexpr auto Fields() { return Members(Field{"expression", &Expression::expression}); }
+  static constexpr auto Fields = Members(Field{"expression", &Expression::expression});
 };
 
 /// Jumps to `nextID` if the condition is true, otherwise to `elseID`.
@@ -34,10 +34,9 @@ struct Condition : Command {
   std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID, elseID}; }
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"condition", &Condition::condition}, Field{"nextID", &Condition::nextID},
-                   Field{"elseID", &Condition::elseID});
-  }
+  static constexpr auto Fields =
+      Members(Field{"condition", &Condition::condition}, Field{"nextID", &Condition::nextID},
+              Field{"elseID", &Condition::elseID});
 };
 
 /// Whether the command jumps without waiting for the player.
@@ -52,9 +51,7 @@ struct Content : MetaCommand {
   std::string text;
 
   using Base = MetaCommand;
-  static constexpr auto Fields() {
-    return Members(Field{"speaker", &Content::speaker}, Field{"text", &Content::text});
-  }
+  static constexpr auto Fields = Members(Field{"speaker", &Content::speaker}, Field{"text", &Content::text});
 };
 
 }  // namespace Plotvane::Commands

@@ -20,10 +20,8 @@ struct Count : InteractiveCommand {
   std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID, failID}; }
 
   using Base = InteractiveCommand;
-  static constexpr auto Fields() {
-    return Members(Field{"count", &Count::count}, Field{"time", &Count::time},
-                   Field{"nextID", &Count::nextID}, Field{"failID", &Count::failID});
-  }
+  static constexpr auto Fields = Members(Field{"count", &Count::count}, Field{"time", &Count::time},
+                                         Field{"nextID", &Count::nextID}, Field{"failID", &Count::failID});
 };
 
 /// A rhythm game: the player must press the button while a moving frame is at the mark. The name is
@@ -32,10 +30,8 @@ struct Rythm : InteractiveCommand {
   struct Color {
     float r = 1, g = 1, b = 1, a = 1;
 
-    static constexpr auto Fields() {
-      return Members(Field{"r", &Color::r}, Field{"g", &Color::g}, Field{"b", &Color::b},
-                     Field{"a", &Color::a});
-    }
+    static constexpr auto Fields =
+        Members(Field{"r", &Color::r}, Field{"g", &Color::g}, Field{"b", &Color::b}, Field{"a", &Color::a});
   };
 
   float speed = 0;
@@ -51,14 +47,12 @@ struct Rythm : InteractiveCommand {
   std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID, failID}; }
 
   using Base = InteractiveCommand;
-  static constexpr auto Fields() {
-    return Members(
-        Field{"speed", &Rythm::speed}, Field{"width", &Rythm::width}, Field{"height", &Rythm::height},
-        Field{"bkgImg", &Rythm::bkgImg}, Field{"markX", &Rythm::markX}, Field{"markImg", &Rythm::markImg},
-        Field{"frames", &Rythm::frames}, Field{"frameColor", &Rythm::frameColor},
-        Field{"framePassColor", &Rythm::framePassColor}, Field{"frameFailColor", &Rythm::frameFailColor},
-        Field{"nextID", &Rythm::nextID}, Field{"failID", &Rythm::failID});
-  }
+  static constexpr auto Fields = Members(
+      Field{"speed", &Rythm::speed}, Field{"width", &Rythm::width}, Field{"height", &Rythm::height},
+      Field{"bkgImg", &Rythm::bkgImg}, Field{"markX", &Rythm::markX}, Field{"markImg", &Rythm::markImg},
+      Field{"frames", &Rythm::frames}, Field{"frameColor", &Rythm::frameColor},
+      Field{"framePassColor", &Rythm::framePassColor}, Field{"frameFailColor", &Rythm::frameFailColor},
+      Field{"nextID", &Rythm::nextID}, Field{"failID", &Rythm::failID});
 };
 
 }  // namespace Plotvane::Commands::QTE

@@ -21,17 +21,16 @@ struct AddObject : Command {
   std::string condition;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"objectID", &AddObject::objectID}, Field{"descriptionID", &AddObject::descriptionID},
-                   Field{"condition", &AddObject::condition});
-  }
+  static constexpr auto Fields =
+      Members(Field{"objectID", &AddObject::objectID}, Field{"descriptionID", &AddObject::descriptionID},
+              Field{"condition", &AddObject::condition});
 };
 
 struct RemoveObject : Command {
   std::string objectID;
 
   using Base = Command;
-  static constexpr auto Fields() { return Members(Field{"objectID", &RemoveObject::objectID}); }
+  static constexpr auto Fields = Members(Field{"objectID", &RemoveObject::objectID});
 };
 
 struct MoveObject : Command {
@@ -40,20 +39,17 @@ struct MoveObject : Command {
   Easing easing = Easing::Linear;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"objectID", &MoveObject::objectID}, Field{"time", &MoveObject::time},
-                   Field{"easing", &MoveObject::easing});
-  }
+  static constexpr auto Fields =
+      Members(Field{"objectID", &MoveObject::objectID}, Field{"time", &MoveObject::time},
+              Field{"easing", &MoveObject::easing});
 };
 
 struct MoveObjectXY : MoveObject {
   float x = 0, y = 0, scale = 1;
 
   using Base = MoveObject;
-  static constexpr auto Fields() {
-    return Members(Field{"x", &MoveObjectXY::x}, Field{"y", &MoveObjectXY::y},
-                   Field{"scale", &MoveObjectXY::scale});
-  }
+  static constexpr auto Fields = Members(Field{"x", &MoveObjectXY::x}, Field{"y", &MoveObjectXY::y},
+                                         Field{"scale", &MoveObjectXY::scale});
 };
 
 /// Moves an object to another object, or to an anchor of that object.
@@ -62,9 +58,8 @@ struct MoveObjectID : MoveObject {
   std::string anchor;
 
   using Base = MoveObject;
-  static constexpr auto Fields() {
-    return Members(Field{"targetID", &MoveObjectID::targetID}, Field{"anchor", &MoveObjectID::anchor});
-  }
+  static constexpr auto Fields =
+      Members(Field{"targetID", &MoveObjectID::targetID}, Field{"anchor", &MoveObjectID::anchor});
 };
 
 struct FollowObject : Command {
@@ -74,10 +69,9 @@ struct FollowObject : Command {
   float time = 0;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"objectID", &FollowObject::objectID}, Field{"targetID", &FollowObject::targetID},
-                   Field{"anchor", &FollowObject::anchor}, Field{"time", &FollowObject::time});
-  }
+  static constexpr auto Fields =
+      Members(Field{"objectID", &FollowObject::objectID}, Field{"targetID", &FollowObject::targetID},
+              Field{"anchor", &FollowObject::anchor}, Field{"time", &FollowObject::time});
 };
 
 struct AnimateObject : Command {
@@ -86,10 +80,9 @@ struct AnimateObject : Command {
   float time = 0;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"objectID", &AnimateObject::objectID}, Field{"animation", &AnimateObject::animation},
-                   Field{"time", &AnimateObject::time});
-  }
+  static constexpr auto Fields =
+      Members(Field{"objectID", &AnimateObject::objectID}, Field{"animation", &AnimateObject::animation},
+              Field{"time", &AnimateObject::time});
 };
 
 struct SetObjectVars : Command {
@@ -97,10 +90,8 @@ struct SetObjectVars : Command {
   std::map<std::string, std::string> variables;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"objectID", &SetObjectVars::objectID},
-                   Field{"variables", &SetObjectVars::variables});
-  }
+  static constexpr auto Fields =
+      Members(Field{"objectID", &SetObjectVars::objectID}, Field{"variables", &SetObjectVars::variables});
 };
 
 struct SetObjectColor : Command {
@@ -109,25 +100,24 @@ struct SetObjectColor : Command {
   float time = 0;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"objectID", &SetObjectColor::objectID}, Field{"r", &SetObjectColor::r},
-                   Field{"g", &SetObjectColor::g}, Field{"b", &SetObjectColor::b},
-                   Field{"saturation", &SetObjectColor::saturation}, Field{"time", &SetObjectColor::time});
-  }
+  static constexpr auto Fields =
+      Members(Field{"objectID", &SetObjectColor::objectID}, Field{"r", &SetObjectColor::r},
+              Field{"g", &SetObjectColor::g}, Field{"b", &SetObjectColor::b},
+              Field{"saturation", &SetObjectColor::saturation}, Field{"time", &SetObjectColor::time});
 };
 
 struct FlipObject : Command {
   std::string objectID;
 
   using Base = Command;
-  static constexpr auto Fields() { return Members(Field{"objectID", &FlipObject::objectID}); }
+  static constexpr auto Fields = Members(Field{"objectID", &FlipObject::objectID});
 };
 
 struct PushObjectFront : Command {
   std::string objectID;
 
   using Base = Command;
-  static constexpr auto Fields() { return Members(Field{"objectID", &PushObjectFront::objectID}); }
+  static constexpr auto Fields = Members(Field{"objectID", &PushObjectFront::objectID});
 };
 
 /// Shows or hides an object with an effect.
@@ -159,11 +149,9 @@ struct ObjectTransition : Command, LegacyCommand {
   }
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"objectID", &ObjectTransition::objectID}, Field{"time", &ObjectTransition::time},
-                   Field{"type", &ObjectTransition::type},
-                   Field{"outTransition", &ObjectTransition::outTransition});
-  }
+  static constexpr auto Fields = Members(
+      Field{"objectID", &ObjectTransition::objectID}, Field{"time", &ObjectTransition::time},
+      Field{"type", &ObjectTransition::type}, Field{"outTransition", &ObjectTransition::outTransition});
 };
 
 constexpr auto NamesOf(ObjectTransition::Type) {
@@ -179,10 +167,8 @@ struct SetObjectClickable : Command {
   std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID}; }
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"objectID", &SetObjectClickable::objectID},
-                   Field{"nextID", &SetObjectClickable::nextID});
-  }
+  static constexpr auto Fields =
+      Members(Field{"objectID", &SetObjectClickable::objectID}, Field{"nextID", &SetObjectClickable::nextID});
 };
 
 struct MoveCamera : Command {
@@ -190,19 +176,16 @@ struct MoveCamera : Command {
   Easing easing = Easing::Linear;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"time", &MoveCamera::time}, Field{"easing", &MoveCamera::easing});
-  }
+  static constexpr auto Fields =
+      Members(Field{"time", &MoveCamera::time}, Field{"easing", &MoveCamera::easing});
 };
 
 struct MoveCameraXY : MoveCamera {
   float x = 0, y = 0, scale = 1;
 
   using Base = MoveCamera;
-  static constexpr auto Fields() {
-    return Members(Field{"x", &MoveCameraXY::x}, Field{"y", &MoveCameraXY::y},
-                   Field{"scale", &MoveCameraXY::scale});
-  }
+  static constexpr auto Fields = Members(Field{"x", &MoveCameraXY::x}, Field{"y", &MoveCameraXY::y},
+                                         Field{"scale", &MoveCameraXY::scale});
 };
 
 struct MoveCameraID : MoveCamera {
@@ -210,16 +193,15 @@ struct MoveCameraID : MoveCamera {
   std::string anchor;
 
   using Base = MoveCamera;
-  static constexpr auto Fields() {
-    return Members(Field{"targetID", &MoveCameraID::targetID}, Field{"anchor", &MoveCameraID::anchor});
-  }
+  static constexpr auto Fields =
+      Members(Field{"targetID", &MoveCameraID::targetID}, Field{"anchor", &MoveCameraID::anchor});
 };
 
 struct MoveCameraIDS : MoveCameraID {
   float scale = 1;
 
   using Base = MoveCameraID;
-  static constexpr auto Fields() { return Members(Field{"scale", &MoveCameraIDS::scale}); }
+  static constexpr auto Fields = Members(Field{"scale", &MoveCameraIDS::scale});
 };
 
 struct CameraFollow : Command {
@@ -228,10 +210,9 @@ struct CameraFollow : Command {
   float time = 0;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"targetID", &CameraFollow::targetID}, Field{"anchor", &CameraFollow::anchor},
-                   Field{"time", &CameraFollow::time});
-  }
+  static constexpr auto Fields =
+      Members(Field{"targetID", &CameraFollow::targetID}, Field{"anchor", &CameraFollow::anchor},
+              Field{"time", &CameraFollow::time});
 };
 
 struct ShakeCamera : Command {
@@ -240,10 +221,9 @@ struct ShakeCamera : Command {
   float time = 0;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"layers", &ShakeCamera::layers}, Field{"amountX", &ShakeCamera::amountX},
-                   Field{"amountY", &ShakeCamera::amountY}, Field{"time", &ShakeCamera::time});
-  }
+  static constexpr auto Fields =
+      Members(Field{"layers", &ShakeCamera::layers}, Field{"amountX", &ShakeCamera::amountX},
+              Field{"amountY", &ShakeCamera::amountY}, Field{"time", &ShakeCamera::time});
 };
 
 struct CameraColor : Command {
@@ -252,11 +232,10 @@ struct CameraColor : Command {
   float time = 0;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"layers", &CameraColor::layers}, Field{"r", &CameraColor::r},
-                   Field{"g", &CameraColor::g}, Field{"b", &CameraColor::b},
-                   Field{"saturation", &CameraColor::saturation}, Field{"time", &CameraColor::time});
-  }
+  static constexpr auto Fields =
+      Members(Field{"layers", &CameraColor::layers}, Field{"r", &CameraColor::r}, Field{"g", &CameraColor::g},
+              Field{"b", &CameraColor::b}, Field{"saturation", &CameraColor::saturation},
+              Field{"time", &CameraColor::time});
 };
 
 /// Shows a particle effect on a layer.
@@ -270,12 +249,10 @@ struct Particles : Command {
   float rotation = 0;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"path", &Particles::path}, Field{"atlasPath", &Particles::atlasPath},
-                   Field{"emitter", &Particles::emitter}, Field{"layer", &Particles::layer},
-                   Field{"x", &Particles::x}, Field{"y", &Particles::y}, Field{"scale", &Particles::scale},
-                   Field{"rotation", &Particles::rotation});
-  }
+  static constexpr auto Fields = Members(
+      Field{"path", &Particles::path}, Field{"atlasPath", &Particles::atlasPath},
+      Field{"emitter", &Particles::emitter}, Field{"layer", &Particles::layer}, Field{"x", &Particles::x},
+      Field{"y", &Particles::y}, Field{"scale", &Particles::scale}, Field{"rotation", &Particles::rotation});
 };
 
 struct Video : Command {
@@ -283,9 +260,7 @@ struct Video : Command {
   std::string layer;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"path", &Video::path}, Field{"layer", &Video::layer});
-  }
+  static constexpr auto Fields = Members(Field{"path", &Video::path}, Field{"layer", &Video::layer});
 };
 
 }  // namespace Plotvane::Commands::Scene2D

@@ -14,9 +14,8 @@ struct TransitionCommand : Command {
   Easing easing = Easing::Linear;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"time", &TransitionCommand::time}, Field{"easing", &TransitionCommand::easing});
-  }
+  static constexpr auto Fields =
+      Members(Field{"time", &TransitionCommand::time}, Field{"easing", &TransitionCommand::easing});
 };
 
 /// Fades to a color, and from there to the new scene.
@@ -24,9 +23,7 @@ struct Fade : TransitionCommand {
   float r = 0, g = 0, b = 0;
 
   using Base = TransitionCommand;
-  static constexpr auto Fields() {
-    return Members(Field{"r", &Fade::r}, Field{"g", &Fade::g}, Field{"b", &Fade::b});
-  }
+  static constexpr auto Fields = Members(Field{"r", &Fade::r}, Field{"g", &Fade::g}, Field{"b", &Fade::b});
 };
 
 struct Blend : TransitionCommand {};
@@ -36,9 +33,8 @@ struct Mask : TransitionCommand {
   float soft = 0;
 
   using Base = TransitionCommand;
-  static constexpr auto Fields() {
-    return Members(Field{"maskTexture", &Mask::maskTexture}, Field{"soft", &Mask::soft});
-  }
+  static constexpr auto Fields =
+      Members(Field{"maskTexture", &Mask::maskTexture}, Field{"soft", &Mask::soft});
 };
 
 struct PageCurl : TransitionCommand {};
@@ -49,7 +45,7 @@ struct Shader : TransitionCommand {
   std::string name;
 
   using Base = TransitionCommand;
-  static constexpr auto Fields() { return Members(Field{"name", &Shader::name}); }
+  static constexpr auto Fields = Members(Field{"name", &Shader::name});
 };
 
 }  // namespace Plotvane::Commands::SceneTransition

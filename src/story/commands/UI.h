@@ -13,10 +13,8 @@ struct Text : Command {
   bool disableTyping = false;
 
   using Base = Command;
-  static constexpr auto Fields() {
-    return Members(Field{"speaker", &Text::speaker}, Field{"text", &Text::text},
-                   Field{"disableTyping", &Text::disableTyping});
-  }
+  static constexpr auto Fields = Members(Field{"speaker", &Text::speaker}, Field{"text", &Text::text},
+                                         Field{"disableTyping", &Text::disableTyping});
 };
 
 struct HideText : Command {};
@@ -28,7 +26,7 @@ struct WaitInput : InteractiveCommand {
   std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID}; }
 
   using Base = InteractiveCommand;
-  static constexpr auto Fields() { return Members(Field{"nextID", &WaitInput::nextID}); }
+  static constexpr auto Fields = Members(Field{"nextID", &WaitInput::nextID});
 };
 
 /// One option of a choice.
@@ -43,10 +41,9 @@ struct Choice : InteractiveCommand {
   std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID}; }
 
   using Base = InteractiveCommand;
-  static constexpr auto Fields() {
-    return Members(Field{"condition", &Choice::condition}, Field{"nextID", &Choice::nextID},
-                   Property{"text", &Choice::text}, Property{"purchaseID", &Choice::purchaseID});
-  }
+  static constexpr auto Fields =
+      Members(Field{"condition", &Choice::condition}, Field{"nextID", &Choice::nextID},
+              Property{"text", &Choice::text}, Property{"purchaseID", &Choice::purchaseID});
 };
 
 /// An option that costs rubies.
@@ -57,9 +54,7 @@ struct Popup : InteractiveCommand {
   std::string text;
 
   using Base = InteractiveCommand;
-  static constexpr auto Fields() {
-    return Members(Field{"title", &Popup::title}, Field{"text", &Popup::text});
-  }
+  static constexpr auto Fields = Members(Field{"title", &Popup::title}, Field{"text", &Popup::text});
 };
 
 struct PopupYesNo : InteractiveCommand {
@@ -71,10 +66,9 @@ struct PopupYesNo : InteractiveCommand {
   std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextYesID, nextNoID}; }
 
   using Base = InteractiveCommand;
-  static constexpr auto Fields() {
-    return Members(Field{"title", &PopupYesNo::title}, Field{"text", &PopupYesNo::text},
-                   Field{"nextYesID", &PopupYesNo::nextYesID}, Field{"nextNoID", &PopupYesNo::nextNoID});
-  }
+  static constexpr auto Fields =
+      Members(Field{"title", &PopupYesNo::title}, Field{"text", &PopupYesNo::text},
+              Field{"nextYesID", &PopupYesNo::nextYesID}, Field{"nextNoID", &PopupYesNo::nextNoID});
 };
 
 struct ChapterEnd : InteractiveCommand {};
@@ -83,7 +77,7 @@ struct JumpToChapter : InteractiveCommand {
   std::string chapterId;
 
   using Base = InteractiveCommand;
-  static constexpr auto Fields() { return Members(Field{"chapterId", &JumpToChapter::chapterId}); }
+  static constexpr auto Fields = Members(Field{"chapterId", &JumpToChapter::chapterId});
 };
 
 struct EpisodeEnd : InteractiveCommand {};

@@ -7,8 +7,7 @@
 
 namespace Plotvane {
 
-void DynamicImage::BuiltInSource::LoadDataImplementation(const std::string& path,
-                                                         const BytesCallback& onLoaded) {
+void DynamicImage::BuiltInSource::DoLoadData(const std::string& path, const BytesCallback& onLoaded) {
   const auto file = Files::ResolveInside(AssetPath(""), path);
   onLoaded(file ? Files::Read(*file) : std::nullopt);
 }

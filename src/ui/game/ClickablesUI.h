@@ -24,8 +24,8 @@ class ClickablesUI {
   void Show(const std::vector<Clickable>& clickables);
   /// Whether the input delay of all clickable objects is over, so that the player has had time to see them.
   bool IsInputDelayOver() const;
-  /// Returns the area of the object that was activated by keyboard since the last call, if any.
-  std::optional<Rect> ConsumeKeyboardActivatedArea() { return std::exchange(activatedArea, {}); }
+  /// If the player has activated an object by keyboard since the last call, returns the object's area.
+  std::optional<Rect> ConsumeKeyboardClick() { return std::exchange(activatedArea, {}); }
 
  private:
   class HitArea;

@@ -21,8 +21,11 @@ constexpr float BounceCount = 3;
 
 // Sets up the text box of the story: finds its elements in the layout and sets their handlers.
 GameTextUI::GameTextUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
-  // Of the two buttons for auto mode, only the one that shows the current mode is visible.
-  const auto toggleAutoMode = [this] { onAutoModeChange(!autoOnButton->IsActive()); };
+  const auto toggleAutoMode = [this] {
+    // The button "autoOn" is visible while auto mode is on, "autoOff" while it is off.
+    const bool isAutoModeOn = autoOnButton->IsActive();
+    onAutoModeChange(!isAutoModeOn);
+  };
   layoutErrors += Ui::Binder(root)
                       .Bind("speakerBox", speakerBox)
                       .Bind("textBg", textBg)
@@ -147,13 +150,13 @@ float GameTextUI::ButtonRowHeight() const {
   return root.IsShown() ? buttons->Parent()->Area().height : 0;
 }
 
-void GameTextUI::SetJapaneseMode(bool on) {
-  japaneseText->SetActive(on);
-  text->SetActive(!on);
+void GameTextUI::SetJapaneseMode(bool useJapaneseLayout) {
+  japaneseText->SetActive(useJapaneseLayout);
+  text->SetActive(!useJapaneseLayout);
 }
 
-// Sets the font size of Japanese texts so that a full line fills the width of the text box. Returns the
-// number of characters per line.
+// Finds out how many Japanese characters fit into a line at the font size from the layout file. Then changes
+// the font size so that they fill the line. Returns the number of characters per line.
 int GameTextUI::FitJapaneseFontSize() {
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
   const float lineWidth = japaneseText->Area().width;
@@ -163,9 +166,10 @@ int GameTextUI::FitJapaneseFontSize() {
   if (charWidthPerFontSize <= 0 || lineWidth <= 0) return MinJapaneseCharsPerLine;
   // At this font size, a single character would fill the line. Half of it leaves room for two, and so on.
   const float singleCharFontSize = lineWidth / charWidthPerFontSize;
-  const int charsAtSizeInLayout = static_cast<int>(singleCharFontSize / japaneseFontSizeInLayout);
-  const int charsPerLine = std::max(MinJapaneseCharsPerLine, charsAtSizeInLayout);
-  japaneseText->SetFontSize(std::floor(singleCharFontSize / static_cast<float>(charsPerLine)));
+  const int fittingChars = static_cast<int>(singleCharFontSize / japaneseFontSizeInLayout);
+  const int charsPerLine = std::max(MinJapaneseCharsPerLine, fittingChars);
+  const float fontSize = singleCharFontSize / static_cast<float>(charsPerLine);
+  japaneseText->SetFontSize(std::floor(fontSize));
   return charsPerLine;
 }
 

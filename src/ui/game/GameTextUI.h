@@ -42,7 +42,7 @@ class GameTextUI {
 
   /// Selects the text layout for Japanese, whose characters all have the same width. The font size is chosen
   /// so that a full line fills the width of the box.
-  void SetJapaneseMode(bool on);
+  void SetJapaneseMode(bool useJapaneseLayout);
   bool IsJapaneseMode() const { return japaneseText->IsActive(); }
 
   /// Called when the player turns auto mode on or off.

@@ -68,9 +68,9 @@ void GameUIView::RenderTo(const RenderTargetPtr& target) {
   canvas.DrawLayer(*root, target);
 }
 
-void GameUIView::SetJapaneseMode(bool on) {
-  textBox->SetJapaneseMode(on);
-  questions->japaneseMode = on;
+void GameUIView::SetJapaneseMode(bool useJapaneseLayout) {
+  textBox->SetJapaneseMode(useJapaneseLayout);
+  questions->japaneseMode = useJapaneseLayout;
 }
 
 bool GameUIView::ShowQuickTimeGameIfRunning(const QuickTimeGame& game) {

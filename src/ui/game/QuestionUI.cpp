@@ -43,9 +43,8 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& layoutErrors) : root(root
   root.onFrame = [this](float) { HidePriceButtonAfterTapElsewhere(); };
 }
 
-// Adds an option that the player can choose. A free option has one button, which selects it. A premium
-// option, which costs rubies, has two: "answer" shows or hides the price button, and "pay" is the price
-// button, which buys the option.
+// Adds an option that the player can choose. A tap on a free option selects it. A tap on a premium option,
+// which costs rubies, shows or hides a second button with the price. A tap on that button buys the option.
 void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onSelect) {
   const bool isPremium = price >= 1;
   const Ui::Element& optionTemplate = isPremium ? *premiumTemplate : *freeTemplate;

@@ -25,20 +25,20 @@ void PrepareFlash(Ui::Element& element) {
   };
 }
 
-/// Resizes an element to a square as high as the track, and centers it at `x`, in the game's units.
+/// Gives a note or the hit zone its size, and centers it at `x`, in the game's units.
 void PlaceOnTrack(Ui::Element& element, const Ui::Element& track, const RhythmGame& game, float x) {
-  const float scale = track.Area().width / game.width;
-  element.SetWidth(Ui::Length::Units(game.height * scale));
-  element.SetHeight(Ui::Length::Units(game.height * scale));
-  element.transform.offset.x = (x - game.height / 2) * scale;
+  const float scale = track.Area().width / game.trackWidth;
+  element.SetWidth(Ui::Length::Units(game.NoteSize() * scale));
+  element.SetHeight(Ui::Length::Units(game.NoteSize() * scale));
+  element.transform.offset.x = (x - game.NoteSize() / 2) * scale;
 }
 
-/// Returns the opacity of a picture that moves along a track: it fades in and out near the ends. `x`: the
-/// picture's position, in the game's units.
-float PictureOpacity(const RhythmGame& game, float x) {
-  // Distances from the nearer end of the track, as fractions of the picture's height.
+/// Returns the opacity of a note that moves along the track: it fades in and out near the ends. `x`: the
+/// position of the note, in the game's units.
+float NoteOpacity(const RhythmGame& game, float x) {
+  // Distances from the nearer end of the track, in note widths.
   constexpr float TransparentDistance = 0.25f, OpaqueDistance = 0.5f;
-  const float distance = std::min(x, game.width - x) / game.height;
+  const float distance = std::min(x, game.trackWidth - x) / game.NoteSize();
   const float opacity = (distance - TransparentDistance) / (OpaqueDistance - TransparentDistance);
   return std::clamp(opacity, 0.0f, 1.0f);
 }
@@ -88,7 +88,7 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(ro
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
   AddCountdownRing();
   PrepareFlash(*countFlash);
-  PrepareFlash(*markFlash);
+  PrepareFlash(*hitZoneFlash);
   root.SetActive(false);
 }
 
@@ -104,14 +104,15 @@ void QuickTimeUI::BindCountGame(Ui::Binder& binder) {
       .Bind("reached", reachedIcon);
 }
 
-// Finds the elements of the game in which the player has to press whenever a picture reaches a mark.
+// Finds the elements of the game in which the player has to press whenever a note is inside the hit zone. The
+// layout calls the hit zone a mark, and the notes frames.
 void QuickTimeUI::BindRhythmGame(Ui::Binder& binder) {
   binder.Bind("rhythmGame", rhythmGameView)
       .Bind("track", track)
-      .Bind("mark", mark)
-      .Bind("markFlash", markFlash)
-      .Bind("frames", pictureList)
-      .Bind("passedCount", passedCountText);
+      .Bind("mark", hitZone)
+      .Bind("markFlash", hitZoneFlash)
+      .Bind("frames", noteList)
+      .Bind("passedCount", hitCountText);
 }
 
 // Adds the ring that shows the remaining time to the dial of the count game.
@@ -157,49 +158,48 @@ void QuickTimeUI::ShowCountGame(const CountGame& game) {
 }
 
 void QuickTimeUI::ShowRhythmGame(const RhythmGame& game) {
-  ShowTrackAndMark(game);
-  ShowPicturesOnTrack(game);
+  ShowTrackAndHitZone(game);
+  ShowNotes(game);
   FlashOnNewOutcome(game);
-  const auto hits =
-      std::ranges::count(game.pictures, RhythmGame::Outcome::Hit, &RhythmGame::Picture::outcome);
-  passedCountText->SetText(std::to_string(hits) + " / " + std::to_string(game.pictures.size()));
+  const auto hits = std::ranges::count(game.notes, RhythmGame::Outcome::Hit, &RhythmGame::Note::outcome);
+  hitCountText->SetText(std::to_string(hits) + " / " + std::to_string(game.notes.size()));
 }
 
-// Shows the track, and the mark at which the player has to hit the pictures.
-void QuickTimeUI::ShowTrackAndMark(const RhythmGame& game) {
-  track->SetTexture(game.background);
-  track->SetHeight(Ui::Length::Units(track->Area().width * game.height / game.width));
-  mark->SetTexture(game.mark);
-  PlaceOnTrack(*mark, *track, game, game.markX);
-  PlaceOnTrack(*markFlash, *track, game, game.markX);
-  markFlash->background.radius = markFlash->Area().height / 2;
+// Shows the track, and the zone in which the player has to hit the notes.
+void QuickTimeUI::ShowTrackAndHitZone(const RhythmGame& game) {
+  track->SetTexture(game.trackTexture);
+  track->SetHeight(Ui::Length::Units(track->Area().width * game.trackHeight / game.trackWidth));
+  hitZone->SetTexture(game.hitZoneTexture);
+  PlaceOnTrack(*hitZone, *track, game, game.hitZoneX);
+  PlaceOnTrack(*hitZoneFlash, *track, game, game.hitZoneX);
+  hitZoneFlash->background.radius = hitZoneFlash->Area().height / 2;
 }
 
-// Shows the pictures of the rhythm game. They move along a track, and the player has to tap or press a key
-// when one reaches the mark.
-void QuickTimeUI::ShowPicturesOnTrack(const RhythmGame& game) {
-  const auto& views = pictureList->Children();
-  while (views.size() < game.pictures.size()) pictureList->Add(std::make_shared<Ui::ImageView>());
-  while (views.size() > game.pictures.size()) views.back()->Remove();
-  for (std::size_t i = 0; i < game.pictures.size(); ++i) {
-    const RhythmGame::Picture& picture = game.pictures[i];
+// Shows the notes of the rhythm game. They move along the track, and the player has to tap or press a key
+// when one is inside the hit zone.
+void QuickTimeUI::ShowNotes(const RhythmGame& game) {
+  const auto& views = noteList->Children();
+  while (views.size() < game.notes.size()) noteList->Add(std::make_shared<Ui::ImageView>());
+  while (views.size() > game.notes.size()) views.back()->Remove();
+  for (std::size_t i = 0; i < game.notes.size(); ++i) {
+    const RhythmGame::Note& note = game.notes[i];
     auto& view = static_cast<Ui::ImageView&>(*views[i]);
-    view.SetTexture(picture.texture);
-    view.color = ToColor(game.ColorOf(picture));
-    PlaceOnTrack(view, *track, game, picture.x);
-    view.transform.opacity = PictureOpacity(game, picture.x);
+    view.SetTexture(note.texture);
+    view.color = ToColor(game.GetNoteColor(note));
+    PlaceOnTrack(view, *track, game, note.x);
+    view.transform.opacity = NoteOpacity(game, note.x);
   }
 }
 
-// Flashes the mark if the player has hit or missed a picture since the last call.
+// Flashes the hit zone if the player has hit or missed a note since the last call.
 void QuickTimeUI::FlashOnNewOutcome(const RhythmGame& game) {
-  // Pictures are hit or missed in order, so all pictures before the first pending one have an outcome.
+  // Notes are hit or missed in order, so all notes before the first pending one have an outcome.
   const auto firstPending =
-      std::ranges::find(game.pictures, RhythmGame::Outcome::Pending, &RhythmGame::Picture::outcome);
-  const auto outcomeCount = static_cast<std::size_t>(firstPending - game.pictures.begin());
+      std::ranges::find(game.notes, RhythmGame::Outcome::Pending, &RhythmGame::Note::outcome);
+  const auto outcomeCount = static_cast<std::size_t>(firstPending - game.notes.begin());
   if (outcomeCount > shownOutcomeCount) {
-    markFlash->background.fill = ToColor(game.ColorOf(game.pictures[outcomeCount - 1]));
-    Flash(*markFlash);
+    hitZoneFlash->background.fill = ToColor(game.GetNoteColor(game.notes[outcomeCount - 1]));
+    Flash(*hitZoneFlash);
   }
   shownOutcomeCount = outcomeCount;
 }

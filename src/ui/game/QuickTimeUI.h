@@ -27,8 +27,8 @@ class QuickTimeUI {
   void PrepareNewGame();
   void ShowCountGame(const CountGame& game);
   void ShowRhythmGame(const RhythmGame& game);
-  void ShowTrackAndMark(const RhythmGame& game);
-  void ShowPicturesOnTrack(const RhythmGame& game);
+  void ShowTrackAndHitZone(const RhythmGame& game);
+  void ShowNotes(const RhythmGame& game);
   void FlashOnNewOutcome(const RhythmGame& game);
 
   Ui::Element& root;
@@ -50,11 +50,11 @@ class QuickTimeUI {
   // Elements of the rhythm game, in which the player has to press at the right moments.
   Ui::Element* rhythmGameView = nullptr;
   Ui::ImageView* track = nullptr;
-  Ui::ImageView* mark = nullptr;
-  Ui::Element* markFlash = nullptr;
-  Ui::Element* pictureList = nullptr;
-  Ui::Text* passedCountText = nullptr;
-  /// Number of pictures that the player had hit or missed at the last update.
+  Ui::ImageView* hitZone = nullptr;
+  Ui::Element* hitZoneFlash = nullptr;
+  Ui::Element* noteList = nullptr;
+  Ui::Text* hitCountText = nullptr;
+  /// Number of notes that the player had hit or missed at the last update.
   std::size_t shownOutcomeCount = 0;
 };
 

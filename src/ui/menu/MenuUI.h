@@ -49,8 +49,8 @@ class MenuUI {
   /// count as an open menu.
   void ShowSeasonSelection(bool closable);
   void CloseMenu(bool byPlayer);
-  /// Whether a menu is open, or the back key would open the main menu. The latter is the case after
-  /// `CloseMenu` has closed a screen with a "back" button.
+  /// Whether a menu is open. Also true after `CloseMenu` has closed a screen with a "back" button, because
+  /// the back key then still opens the main menu.
   bool IsMenuOpen() const;
 
   void SetVisible(bool visible) { root->SetActive(visible); }
@@ -60,7 +60,7 @@ class MenuUI {
 
   void SetRubyHeaderVisible(bool visible);
   void SetTicketHeaderVisible(bool visible);
-  bool ShowsBalancesOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
+  bool AreBalancesVisibleOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
 
   std::function<void()> onMenuOpened;
   /// Called by `CloseMenu` if a menu was open.
@@ -81,7 +81,8 @@ class MenuUI {
   MenuUI(std::shared_ptr<Ui::Element> root, LocalizedText& texts, Scheduler& scheduler)
       : root(std::move(root)), texts(texts), scheduler(scheduler) {}
   ErrorMessage BindElements(Ui::Canvas& canvas, const Clock& clock);
-  void CreateParts(Ui::Element& balances, Ui::Button& video, const Clock& clock, std::string& layoutErrors);
+  void CreateSubviews(Ui::Element& balancePanel, Ui::Button& videoAdButton, const Clock& clock,
+                      std::string& layoutErrors);
   void BindEventHandlers(Ui::Canvas& canvas);
   ErrorMessage BindNavigationButtons(Ui::Element& screen);
 

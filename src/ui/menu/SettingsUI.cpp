@@ -9,7 +9,7 @@ namespace Plotvane {
 namespace {
 
 /// Duration of the message that confirms the copying of the user ID, including one second of fading out.
-constexpr float CopiedMessageSeconds = 1.5f;
+constexpr float CopyConfirmationSeconds = 1.5f;
 
 }  // namespace
 
@@ -32,12 +32,12 @@ SettingsUI::SettingsUI(Ui::Element& screen, std::string& layoutErrors) {
                       .Bind("userId", userIdText)
                       .Bind("nickname", nicknameText)
                       .Bind("languageName", languageText)
-                      .Bind("copied", copiedMessage)
+                      .Bind("copied", copyConfirmation)
                       .Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
   copyUserIdButton->onClick = [this] { CopyUserId(); };
-  copiedMessage->onFrame = [this](float seconds) { UpdateCopiedMessage(seconds); };
-  copiedMessage->SetActive(false);
+  copyConfirmation->onFrame = [this](float seconds) { UpdateCopyConfirmation(seconds); };
+  copyConfirmation->SetActive(false);
 }
 
 void SettingsUI::ShowSections(bool hasGameSettings, bool hasUserSettings) {
@@ -69,16 +69,16 @@ void SettingsUI::SetUserId(const std::string& id) {
 void SettingsUI::CopyUserId() {
   const Ui::Canvas* canvas = copyUserIdButton->GetCanvas();
   if (canvas && canvas->copyText) canvas->copyText(userId);
-  copiedMessageSecondsLeft = CopiedMessageSeconds;
-  copiedMessage->transform.opacity = 1;
-  copiedMessage->SetActive(true);
+  copyConfirmationSecondsLeft = CopyConfirmationSeconds;
+  copyConfirmation->transform.opacity = 1;
+  copyConfirmation->SetActive(true);
 }
 
-// Lets the message fade out during its last second, and then hides it.
-void SettingsUI::UpdateCopiedMessage(float seconds) {
-  copiedMessageSecondsLeft -= seconds;
-  copiedMessage->transform.opacity = std::clamp(copiedMessageSecondsLeft, 0.0f, 1.0f);
-  if (copiedMessageSecondsLeft <= 0) copiedMessage->SetActive(false);
+// Lets the message about the copied user ID fade out during its last second, and then hides it.
+void SettingsUI::UpdateCopyConfirmation(float seconds) {
+  copyConfirmationSecondsLeft -= seconds;
+  copyConfirmation->transform.opacity = std::clamp(copyConfirmationSecondsLeft, 0.0f, 1.0f);
+  if (copyConfirmationSecondsLeft <= 0) copyConfirmation->SetActive(false);
 }
 
 }  // namespace Plotvane

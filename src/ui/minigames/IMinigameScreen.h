@@ -17,12 +17,12 @@ class IMinigameScreen {
     std::string symbol;
   };
   /// Passes the result to the game, or nothing if the request has failed. The player can then try again.
-  using PostResult = std::function<void(std::optional<PlayResult>)>;
+  using ResultCallback = std::function<void(std::optional<PlayResult>)>;
 
   /// Callbacks to the host, the code that has opened the game.
   struct Host {
     /// Called when a round starts. The host must call `postResult` once, even if the request fails.
-    std::function<void(PostResult postResult)> onRequestResult;
+    std::function<void(ResultCallback postResult)> onRequestResult;
     /// Called at the end of a round, when the player has seen the result and dismissed it.
     std::function<void()> onResult;
     /// Called when the game has closed.

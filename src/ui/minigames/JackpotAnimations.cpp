@@ -138,7 +138,7 @@ void Jackpot::AddGlowAnimation(AnimationSequence& sequence) {
   });
 }
 
-// The closed chest appears, pulses and is then squeezed.
+// The closed chest appears, pulses, and is then squashed to half its height.
 void Jackpot::AddClosedChestAnimation(AnimationSequence& sequence) {
   sequence.AddCallback([this] {
     sounds.PlaySFX("win001");
@@ -156,7 +156,7 @@ void Jackpot::AddClosedChestAnimation(AnimationSequence& sequence) {
     ScaleHeight(*chestClosed, PulseScale(PulseCount * progress));
   });
 
-  // The chest is squeezed before it opens.
+  // The chest is squashed before it opens.
   sequence.AddAnimation(1, Easing::BackIn,
                         [this](float progress) { ScaleHeight(*chestClosed, 1 - 0.5f * progress); });
 }

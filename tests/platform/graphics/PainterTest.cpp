@@ -12,7 +12,7 @@ namespace {
 
 class PainterTest : public testing::Test {
  protected:
-  Pixel ScreenPixel(int x, int y) { return PixelAt(graphics.ReadPixels(*window->Screen()), x, y); }
+  Pixel ScreenPixel(int x, int y) { return PixelAt(graphics.ReadPixels(*window->BackBuffer()), x, y); }
 
   /// Two pixels, red on the left and blue on the right.
   TexturePtr RedAndBlueTexture() {
@@ -32,7 +32,7 @@ class PainterTest : public testing::Test {
 
 TEST_F(PainterTest, BatchesQuadsWithEqualMaterials) {
   constexpr int QuadCount = 30000;
-  Painter painter(graphics, window->Screen(), pixelCamera);
+  Painter painter(graphics, window->BackBuffer(), pixelCamera);
   painter.Clear({0, 0, 0, 1});
   for (int i = 0; i < QuadCount; ++i) {
     Material equalMaterial(material.shader);
@@ -47,7 +47,7 @@ TEST_F(PainterTest, BatchesQuadsWithEqualMaterials) {
 }
 
 TEST_F(PainterTest, DrawsInCallOrder) {
-  Painter painter(graphics, window->Screen(), pixelCamera);
+  Painter painter(graphics, window->BackBuffer(), pixelCamera);
   painter.Clear({0, 1, 0, 1});
   painter.DrawQuad(material, graphics.BlackTexture(), {}, {0, 0, 10, 20});
   painter.DrawQuad(material, graphics.WhiteTexture(), {}, {0, 0, 5, 20});
@@ -57,7 +57,8 @@ TEST_F(PainterTest, DrawsInCallOrder) {
 }
 
 TEST_F(PainterTest, AppliesCameraRotationAndMirroring) {
-  Painter painter(graphics, window->Screen(), Camera{.position = {100, 50}, .size = 1});  // shows 4 x 2 units
+  Painter painter(graphics, window->BackBuffer(),
+                  Camera{.position = {100, 50}, .size = 1});  // shows 4 x 2 units
   painter.Clear({0, 0, 0, 1});
   // A rotation by 90 degrees moves a unit square to the left of its lower left corner.
   painter.DrawQuad(material, nullptr,
@@ -96,11 +97,11 @@ TEST_F(PainterTest, SkipsTransparentAreasOfTextures) {
   const Rect area{-10, 0, 30, 20};
   const auto drawOnRed = [&](const auto& draw) {
     {
-      Painter painter(graphics, window->Screen(), pixelCamera);
+      Painter painter(graphics, window->BackBuffer(), pixelCamera);
       painter.Clear({1, 0, 0, 1});
       draw(painter);
     }
-    return graphics.ReadPixels(*window->Screen());
+    return graphics.ReadPixels(*window->BackBuffer());
   };
   const Rect unchanged{0, 0, 1, 1}, repeated{0.3F, 0.8F, 2, 1.5F}, mirrored{0.9F, 0, -1.2F, 1};
   for (const Rect& uv : {unchanged, repeated, mirrored}) {
@@ -118,7 +119,7 @@ TEST_F(PainterTest, SkipsTransparentAreasOfTextures) {
 }
 
 TEST_F(PainterTest, NestedClipsIntersect) {
-  Painter painter(graphics, window->Screen(), pixelCamera);
+  Painter painter(graphics, window->BackBuffer(), pixelCamera);
   painter.Clear({0, 0, 0, 1});
   painter.PushClip({}, {10, 0, 20, 20});
   painter.PushClip(Affine::Translation({20, 0}), {0, 10, 20, 20});
@@ -133,11 +134,11 @@ TEST_F(PainterTest, NestedClipsIntersect) {
 }
 
 TEST_F(PainterTest, BlitIncludesEarlierDrawCalls) {
-  Painter painter(graphics, window->Screen(), pixelCamera);
+  Painter painter(graphics, window->BackBuffer(), pixelCamera);
   painter.Clear({0, 0, 1, 1});
   const RenderTargetPtr snapshot = graphics.AcquireTarget(4, 2, PixelFormat::RGB565);
   painter.DrawQuad(material, nullptr, {}, {0, 0, 20, 20}, {}, {1, 0, 0, 1});
-  graphics.Blit(window->Screen(), snapshot);
+  graphics.Blit(window->BackBuffer(), snapshot);
   painter.DrawQuad(material, nullptr, {}, {0, 0, 40, 20}, {}, {0, 1, 0, 1});
   painter.DrawQuad(material, snapshot, {}, {0, 0, 20, 10});
   EXPECT_THAT(ScreenPixel(5, 5), IsColor({255, 0, 0}));
@@ -153,7 +154,7 @@ TEST_F(PainterTest, TransparentTargetsStorePremultipliedColors) {
     painter.Clear({0, 0, 0, 0});
     painter.DrawQuad(material, nullptr, {}, {0, 0, 40, 20}, {}, {1, 1, 1, 0.5f});
   }
-  Painter painter(graphics, window->Screen(), pixelCamera);
+  Painter painter(graphics, window->BackBuffer(), pixelCamera);
   painter.Clear({0, 0, 0, 1});
   painter.Fill(Material(material.shader, BlendState::Premultiplied()), target);
   EXPECT_THAT(ScreenPixel(5, 5), IsColor({128, 128, 128}));
@@ -216,7 +217,7 @@ void main() {
   AddQuad(square, {0, 0, 10, 10});
   for (Vertex& vertex : square.vertices) vertex.extra.x = 2;
 
-  Painter painter(graphics, window->Screen(), pixelCamera);
+  Painter painter(graphics, window->BackBuffer(), pixelCamera);
   painter.Clear({0, 0, 0, 1});
   painter.Draw(custom, nullptr, {}, square);
   custom.Set("_Blue", 0.0f);
@@ -240,7 +241,7 @@ void main() {
   EXPECT_THAT(log.messages[0], testing::HasSubstr("Broken.glsl:5"));
 }
 
-TEST_F(PainterTest, LogsLineOfShaderIncludeBeyondFileLimit) {
+TEST_F(PainterTest, LogsIncludeThatExceedsMaximumFileCount) {
   std::string includes;
   for (int i = 1; i <= 16; ++i) includes += "#include \"" + std::to_string(i) + ".glsl\"\n";
   const Shader shader("Large.glsl", includes, [](const std::string&) { return "// empty\n"; });
@@ -285,7 +286,7 @@ TEST_F(PainterTest, DrawsBoxesGlyphsAndBordersInOneDrawCall) {
   AddBox(border, {20, 0, 20, 20}, {.border = 3}, {}, {0, 0, 1, 1});
   setFill(border, PlainColor);
 
-  Painter painter(graphics, window->Screen(), pixelCamera);
+  Painter painter(graphics, window->BackBuffer(), pixelCamera);
   painter.Clear({0, 0, 0, 1});
   for (const Mesh* mesh : {&image, &glyph, &border}) painter.Draw(ui, graphics.WhiteTexture(), {}, *mesh);
   painter.Flush();
@@ -297,8 +298,8 @@ TEST_F(PainterTest, DrawsBoxesGlyphsAndBordersInOneDrawCall) {
   EXPECT_THAT(ScreenPixel(30, 10), IsColor({0, 0, 0})) << "inside the border";
 }
 
-TEST_F(PainterTest, PictureShaderAppliesSaturationAndTint) {
-  Painter painter(graphics, window->Screen(), pixelCamera);
+TEST_F(PainterTest, ImageShaderAppliesSaturationAndTint) {
+  Painter painter(graphics, window->BackBuffer(), pixelCamera);
   Material desaturated(graphics.FindShader("Picture"));
   desaturated.Set("_Saturation", 0.0f);
   desaturated.SetKeyword("SATURATION");
@@ -311,7 +312,7 @@ TEST_F(PainterTest, TintsOpaqueTextures) {
   // Without a tint, opaque textures are drawn by a faster variant of the shader.
   const TexturePtr orange = graphics.CreateTexture({.width = 1, .height = 1, .pixels = {250, 150, 50, 255}},
                                                    {.wrap = WrapMode::Clamp});
-  Painter painter(graphics, window->Screen(), pixelCamera);
+  Painter painter(graphics, window->BackBuffer(), pixelCamera);
   for (const float green : {1.0F, 0.5F}) {
     Material tinted(graphics.FindShader("Picture"));
     tinted.Set("_Color", Color{1, green, 1, 1});
@@ -323,7 +324,7 @@ TEST_F(PainterTest, TintsOpaqueTextures) {
 TEST_F(PainterTest, ScrollingShaderRepeatsTheTexture) {
   Material scrolling(graphics.FindShader("Scrolling"));
   scrolling.Set("_Offset", Vec4{0.25f, 0, 0, 0});
-  Painter painter(graphics, window->Screen(), pixelCamera);
+  Painter painter(graphics, window->BackBuffer(), pixelCamera);
   painter.Fill(scrolling, RedAndBlueTexture());
   EXPECT_THAT(ScreenPixel(5, 5), IsColor({255, 0, 0}));
   EXPECT_THAT(ScreenPixel(15, 5), IsColor({0, 0, 255})) << "moved a quarter to the left";

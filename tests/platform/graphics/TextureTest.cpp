@@ -113,8 +113,8 @@ TEST_F(TextureTest, DisplaysTheSameImageInAllFormats) {
     const TexturePtr texture =
         graphics.CreateTexture(FourColorImage(format), {.filter = FilterMode::Nearest});
     ASSERT_TRUE(texture);
-    graphics.Blit(texture, window->Screen());
-    const Image screen = graphics.ReadPixels(*window->Screen());
+    graphics.Blit(texture, window->BackBuffer());
+    const Image screen = graphics.ReadPixels(*window->BackBuffer());
     for (int i = 0; i < 4; ++i) {
       const bool isRight = i % 2 == 1, isUpper = i / 2 == 1;
       EXPECT_THAT(PixelAt(screen, isRight ? 17 : 2, isUpper ? 17 : 2), IsColor(QuadrantColors[i], 10));
@@ -131,15 +131,15 @@ TEST_F(TextureTest, Alpha8TexturesAreWhiteWithAlpha) {
   EXPECT_NEAR(texel.a, 100 / 255.0, 0.02);
 }
 
-TEST_F(TextureTest, UpdatePartChangesOnlySpecifiedArea) {
+TEST_F(TextureTest, UpdateRegionChangesOnlySpecifiedRegion) {
   const TexturePtr texture = graphics.CreateTexture(
       {.format = PixelFormat::Alpha8, .width = 3, .height = 1, .pixels = {0, 100, 255}});
-  const Image part{.format = PixelFormat::Alpha8, .width = 1, .height = 1, .pixels = {200}};
-  texture->UpdatePart(1, 0, part);
+  const Image region{.format = PixelFormat::Alpha8, .width = 1, .height = 1, .pixels = {200}};
+  texture->UpdateRegion(1, 0, region);
   EXPECT_NEAR(graphics.ReadTexel(texture, {0.5f, 0.5f}).a, 200 / 255.0, 0.02);
   EXPECT_NEAR(graphics.ReadTexel(texture, {0.99f, 0}).a, 1, 0.02);
-  texture->UpdatePart(3, 0, part);
-  EXPECT_THAT(log.messages, testing::SizeIs(1)) << "the part is outside the texture";
+  texture->UpdateRegion(3, 0, region);
+  EXPECT_THAT(log.messages, testing::SizeIs(1)) << "the region is outside the texture";
 }
 
 TEST_F(TextureTest, UsesMipmapsOfImageWhenDownscaling) {

@@ -16,10 +16,10 @@ class DrawingTest : public CanvasTest {
  protected:
   Image Draw(Canvas& drawn) {
     window->GetGraphics().BeginFrame();
-    Painter(window->GetGraphics(), window->Screen(), {}).Clear({0, 0, 0, 1});
-    drawn.Draw(window->Screen());
+    Painter(window->GetGraphics(), window->BackBuffer(), {}).Clear({0, 0, 0, 1});
+    drawn.Draw(window->BackBuffer());
     window->GetGraphics().EndFrame();
-    return window->GetGraphics().ReadPixels(*window->Screen());
+    return window->GetGraphics().ReadPixels(*window->BackBuffer());
   }
 };
 
@@ -106,19 +106,19 @@ std::string CharactersFrom(char32_t first, char32_t count) {
   return characters;
 }
 
-TEST_F(DrawingTest, TextHaloIsDrawnBehindLetters) {
+TEST_F(DrawingTest, TextGlowIsDrawnBehindLetters) {
   auto& text =
       static_cast<Text&>(Show(R"(<text width="fill" fill="#FFFFFF" size="100" color="#000000">HIM</text>)"));
   const Image letters = Draw(*canvas);
   text.color = {1, 1, 1, 1};
-  text.halo = {0, 0, 0, 1};
-  const Image withHalo = Draw(*canvas);
+  text.glow = {0, 0, 0, 1};
+  const Image withGlow = Draw(*canvas);
   int darkPixels = 0, darkenedPixels = 0;
   for (int y = 1150; y < 1280; ++y) {
     for (int x = 0; x < 300; ++x) {
-      if (PixelAt(withHalo, x, y).r < 60) ++darkPixels;
+      if (PixelAt(withGlow, x, y).r < 60) ++darkPixels;
       const bool isInLetter = PixelAt(letters, x, y).r == 0;
-      if (isInLetter && PixelAt(withHalo, x, y).r < 255) ++darkenedPixels;
+      if (isInLetter && PixelAt(withGlow, x, y).r < 255) ++darkenedPixels;
     }
   }
   EXPECT_GT(darkPixels, 500) << "around the letters";
@@ -147,7 +147,7 @@ TEST_F(DrawingTest, DrawsTextCorrectlyWhenAtlasGrowsDuringFrame) {
   }
   const Image first = Draw(*canvas);
   EXPECT_EQ(first.pixels, Draw(*canvas).pixels);
-  Painter(window->GetGraphics(), window->Screen(), {}).Clear({});
+  Painter(window->GetGraphics(), window->BackBuffer(), {}).Clear({});
   EXPECT_EQ(first.pixels, Draw(*canvas).pixels);
 }
 

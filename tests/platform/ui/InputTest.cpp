@@ -93,10 +93,10 @@ TEST_F(InputTest, RunsStartHandlerOnceBeforeElementIsFirstDrawn) {
   late.onStart = [&] { ++starts; };
   late.onFrame = [&](float seconds) { shown += seconds; };
   RunFrame();
-  canvas->Draw(window->Screen());
+  canvas->Draw(window->BackBuffer());
   EXPECT_EQ(starts, 0);
   late.SetActive(true);
-  canvas->Draw(window->Screen());
+  canvas->Draw(window->BackBuffer());
   EXPECT_EQ(starts, 1);
   RunFrame();
   late.SetActive(false);
@@ -268,9 +268,9 @@ TEST_F(InputTest, ShowsImeCompositionAtCaret) {
     field.SetText(text);
     input.composition = composed;
     RunFrame();
-    Painter(window->GetGraphics(), window->Screen(), {}).Clear({0, 0, 0, 1});
-    canvas->Draw(window->Screen());
-    return window->GetGraphics().ReadPixels(*window->Screen()).pixels;
+    Painter(window->GetGraphics(), window->BackBuffer(), {}).Clear({0, 0, 0, 1});
+    canvas->Draw(window->BackBuffer());
+    return window->GetGraphics().ReadPixels(*window->BackBuffer()).pixels;
   };
   Tap(field);
   const Bytes plain = draw("あ", ""), typed = draw("あい", ""), composed = draw("あ", "い");
@@ -359,8 +359,8 @@ TEST_F(InputTest, HighlightsHoveredButtonForMouseOnly) {
       <button name="answer" width="fill" height="200" fill="#000000"/></layer>)");
   const Vec2 answer = CenterPixel(*root.Find("answer"));
   const auto isHighlighted = [&] {
-    canvas->Draw(window->Screen());
-    const Image picture = window->GetGraphics().ReadPixels(*window->Screen());
+    canvas->Draw(window->BackBuffer());
+    const Image picture = window->GetGraphics().ReadPixels(*window->BackBuffer());
     return Testing::PixelAt(picture, static_cast<int>(answer.x), static_cast<int>(answer.y)).r > 20;
   };
   Press({300, 100});
@@ -418,7 +418,7 @@ TEST_F(InputTest, MovesSelectionIntoOpenedOverlayAndBack) {
   const auto press = [&](std::initializer_list<EditKey> keys) {
     for (const EditKey key : keys) {
       PressKey(key);
-      canvas->Draw(window->Screen());
+      canvas->Draw(window->BackBuffer());
     }
   };
   using enum EditKey;
@@ -431,7 +431,7 @@ TEST_F(InputTest, MovesSelectionIntoOpenedOverlayAndBack) {
   press({Enter});
   EXPECT_TRUE(root.Find("list")->IsActive()) << "the previous selection was restored";
   for (const char* layer : {"list", "page"}) root.Find(layer)->SetActive(false);
-  canvas->Draw(window->Screen());
+  canvas->Draw(window->BackBuffer());
   EXPECT_TRUE(PressKey(Enter).shouldContinueStory) << "without an overlay, Enter continues the story";
 }
 
@@ -446,7 +446,7 @@ TEST_F(InputTest, IgnoresEnterKeyShortlyAfterOverlayOpens) {
   int opened = 0;
   root.Find<Button>("menu")->onClick = [&] { ++opened; };
   for (int i = 0; i < 4; ++i) {
-    canvas->Draw(window->Screen());
+    canvas->Draw(window->BackBuffer());
     PressKey(EditKey::Enter);
   }
   EXPECT_EQ(opened, 0);

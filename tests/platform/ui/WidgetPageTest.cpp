@@ -38,8 +38,8 @@ class WidgetPageTest : public CanvasTest, public testing::WithParamInterface<std
 
   void Draw() {
     for (int i = 0; i < 26; ++i) RunFrame();
-    canvas->Draw(window->Screen());
-    picture = window->GetGraphics().ReadPixels(*window->Screen());
+    canvas->Draw(window->BackBuffer());
+    picture = window->GetGraphics().ReadPixels(*window->BackBuffer());
   }
 
   Element& Get(const char* name) { return *canvas->Root().Find(name); }

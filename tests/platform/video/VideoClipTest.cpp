@@ -68,7 +68,7 @@ class VideoClipTest : public testing::Test {
   }
 };
 
-TEST_F(VideoClipTest, ShowsFramesOfAnySizeOnTime) {
+TEST_F(VideoClipTest, ShowsFramesAtTheirTimestamps) {
   const auto file = folder.path / "clip.webm";
   MakeClip(file, TwoColorClip(71, 49, 0.6, 0.3) + " -c:v libvpx-vp9 -b:v 1M");
   Open(file, false);

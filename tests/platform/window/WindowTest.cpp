@@ -83,9 +83,10 @@ TEST(Window, ReportsMissingDisplay) {
 TEST(Window, HeadlessWindowCanBeLargerThanAnyDisplay) {
   const auto window = OpenHeadless(30, 40);
   window->Resize(3000, 50);
-  EXPECT_EQ(window->Screen()->Width(), 3000);
-  Painter(window->GetGraphics(), window->Screen(), {}).Clear({1, 0, 0, 1});
-  EXPECT_THAT(PixelAt(window->GetGraphics().ReadPixels(*window->Screen()), 2999, 49), IsColor({255, 0, 0}));
+  EXPECT_EQ(window->BackBuffer()->Width(), 3000);
+  Painter(window->GetGraphics(), window->BackBuffer(), {}).Clear({1, 0, 0, 1});
+  EXPECT_THAT(PixelAt(window->GetGraphics().ReadPixels(*window->BackBuffer()), 2999, 49),
+              IsColor({255, 0, 0}));
 }
 
 TEST(Window, ClosesWhenTerminalIsClosed) {
@@ -147,7 +148,7 @@ TEST_F(DisplayTest, ReceivesInputWhileVisibleAndPausesWhileHidden) {
   int frameCount = 0, releaseCount = 0, backCount = 0, backspaceCount = 0;
   FrameLoop loop(*window);
   FrameRecorder listener([&](float) {
-    Painter(window->GetGraphics(), window->Screen(), {}).Clear({0, 0.5f, 1, 1});
+    Painter(window->GetGraphics(), window->BackBuffer(), {}).Clear({0, 0.5f, 1, 1});
     ++frameCount;
     const Input& input = window->CurrentInput();
     if (input.pointerPressed) presses.push_back(input.pointer);
@@ -197,7 +198,7 @@ TEST_F(DisplayTest, RedrawsAfterWindowIsMovedHiddenOrResized) {
   FrameRecorder listener([&](float) {
     graphics.BeginFrame();
     {
-      Painter painter(graphics, window->Screen(), Camera::PixelSpace(window->Width(), window->Height()));
+      Painter painter(graphics, window->BackBuffer(), Camera::PixelSpace(window->Width(), window->Height()));
       painter.Clear({0, 1, 0, 1});
       const float blue = ++frame % 2 == 0 ? 1.0f : 0.0f;
       if (isAnimated)

@@ -18,7 +18,7 @@ struct FakeProvider : ResourceProvider {
   std::vector<std::string> loadedPaths;
 
  protected:
-  void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
+  void DoLoadData(const std::string& path, const BytesCallback& onLoaded) override {
     loadedPaths.push_back(path);
     const auto file = files.find(path);
     if (file == files.end()) return onLoaded(std::nullopt);
@@ -66,7 +66,7 @@ class DragonbonesLoaderTest : public testing::Test {
   Scheduler scheduler;
   Workers workers{scheduler, 2};
   std::shared_ptr<FakeProvider> fakeProvider = std::make_shared<FakeProvider>();
-  InstalledProvider provider;
+  ForwardingResourceProvider provider;
   AudioMixer mixer;
   Media media{provider, scheduler, workers, mixer, &window->GetGraphics()};
   std::shared_ptr<ParsedFileCache> cache = std::make_shared<ParsedFileCache>();

@@ -54,12 +54,12 @@ class SampleCharacterIdaTest : public testing::Test {
     SkeletonMesh mesh;
     mesh.Add(*ida);
     {
-      Painter painter(window->GetGraphics(), window->Screen(), Camera::PixelSpace(Width, Height));
+      Painter painter(window->GetGraphics(), window->BackBuffer(), Camera::PixelSpace(Width, Height));
       painter.Clear({0, 0, 0, 1});
       mesh.Draw(painter, SkeletonMaterials(window->GetGraphics().FindShader("Skeleton")),
                 {Scale, 0, 0, Scale, Width / 2, 0});
     }
-    const Image screenshot = window->GetGraphics().ReadPixels(*window->Screen());
+    const Image screenshot = window->GetGraphics().ReadPixels(*window->BackBuffer());
     return Testing::PixelAt(screenshot, static_cast<int>(Width / 2 + point.x * Scale),
                             static_cast<int>(point.y * Scale));
   }

@@ -108,11 +108,11 @@ class SpineDrawing : public testing::Test {
     SkeletonMesh mesh;
     mesh.Add(*skeleton);
     {
-      Painter painter(window->GetGraphics(), window->Screen(), Camera::PixelSpace(Width, Height));
+      Painter painter(window->GetGraphics(), window->BackBuffer(), Camera::PixelSpace(Width, Height));
       painter.Clear({0, 0, 0, 1});
       mesh.Draw(painter, SkeletonMaterials(window->GetGraphics().FindShader("Skeleton")), {});
     }
-    const Image screenshot = window->GetGraphics().ReadPixels(*window->Screen());
+    const Image screenshot = window->GetGraphics().ReadPixels(*window->BackBuffer());
     for (const auto& [x, y, color] : expected)
       EXPECT_THAT(Testing::PixelAt(screenshot, x, y), IsColor(color)) << "at " << x << ", " << y;
   }
@@ -217,7 +217,7 @@ TEST(SpineReader, LinksMeshToParentThatIsDefinedLater) {
   EXPECT_EQ(Skeleton(*model).pose.slots[0].attachment->shape->VertexCount(), 3U);
 }
 
-TEST(SpineReader, AcceptsBothNamesForPathPosition) {
+TEST(SpineReader, AcceptsOldAndNewKeyForPathPosition) {
   for (const char* name : {"position", "value"}) {
     const auto model = ReadSpineSkeleton(
         R"({"bones": [{"name": "root"}, {"name": "car", "length": 10}], "slots": [{"name": "road", "bone": "root"}],

@@ -79,7 +79,7 @@ class JackpotTest : public Ui::CanvasTest {
   Random random{3};
   Minigames games;
   std::unique_ptr<Jackpot> jackpot;
-  IMinigameScreen::PostResult postResult;
+  IMinigameScreen::ResultCallback postResult;
   int dismissedResults = 0, exits = 0;
 };
 
@@ -191,7 +191,7 @@ TEST_F(JackpotTest, IgnoresTapsWhileUnavailableOrClosing) {
   EXPECT_FALSE(games.Back());
 }
 
-TEST_F(JackpotTest, ContinuesPlayAfterClosingAndOpeningAgain) {
+TEST_F(JackpotTest, ContinuesRoundAfterReopening) {
   Open();
   TapMachine();
   postResult(IMinigameScreen::PlayResult{20, "seven"});
@@ -243,7 +243,7 @@ TEST_F(JackpotTest, CreatesMinigameOnlyWhenItIsFirstStarted) {
   EXPECT_EQ(TextOf("points"), "120");
 }
 
-TEST_F(JackpotTest, MinigameExitsImmediatelyIfItCannotBeCreated) {
+TEST_F(JackpotTest, ExitsImmediatelyIfMinigameCannotBeCreated) {
   LazyMinigame broken("broken", [] { return nullptr; });
   Minigames registry;
   registry.Register(broken);
