@@ -137,7 +137,7 @@ void AppController::CreateSessionController() {
   session->uploadSave = [this] { upload->Start(/*showNetworkError=*/true); };
   session->downloadNextChapter = [this] { return DownloadNextChapter(); };
   session->playFromSave = [this] {
-    // The server has replaced its save, for example with the start of the next chapter. Upload the next save
+    // The server's save was replaced, for example with the start of the next chapter. Upload the next save
     // even if it equals the last upload.
     upload->ForgetLastUpload();
     ReplaceChapterTask(PlayFromSave());

@@ -421,8 +421,8 @@ Task<bool> MenuController::ShowAd(BannerPlacement placement) {
 
 // Returns a random banner for the placement. Returns nothing if no banner should be shown now.
 std::optional<MenuController::AdBanner> MenuController::ChooseBanner(BannerPlacement placement) const {
-  // If balances are visible outside the shop, the player is deciding on a purchase. Don't show an ad then.
-  if (menu.AreBalancesVisibleOutsideShop() || !adBanners) return std::nullopt;
+  // If balances are enabled outside the shop, the player is deciding on a purchase. Don't show an ad then.
+  if (menu.AreBalancesEnabledOutsideShop() || !adBanners) return std::nullopt;
   const AdBanner* const banner = PickBanner(*adBanners, placement, environment.random);
   if (!banner) return std::nullopt;
   return *banner;

@@ -32,7 +32,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   std::function<void()> uploadSave;
   /// Downloads the next chapter's files. Returns false if the chapter can't be started.
   std::function<Task<bool>()> downloadNextChapter;
-  /// Starts the chapter of the save on this device. Called after the server has sent a new save.
+  /// Starts the chapter of the save on this device. Called after that save was replaced.
   std::function<void()> playFromSave;
   std::function<void(const GameService::UserStatus&)> applyUserStatus;
   std::function<Task<>(std::string message)> showError;

@@ -34,19 +34,19 @@ SaveVersions::Version SaveVersions::GetLastSyncedVersion(int serverEpisodeId) co
 int SaveVersions::GetOrAssignRevision(int serverEpisodeId, const SaveData& save) {
   const Version last = GetLastSyncedVersion(serverEpisodeId);
   const bool isUnchanged = last.digest == DigestOf(save);
-  return isUnchanged ? last.number : AssignNextRevision(serverEpisodeId, save);
+  return isUnchanged ? last.revision : AssignNextRevision(serverEpisodeId, save);
 }
 
 int SaveVersions::AssignNextRevision(int serverEpisodeId, const SaveData& save) {
-  const int revision = GetLastSyncedVersion(serverEpisodeId).number + 1;
-  Set(serverEpisodeId, {.number = revision, .digest = DigestOf(save)});
+  const int revision = GetLastSyncedVersion(serverEpisodeId).revision + 1;
+  Set(serverEpisodeId, {.revision = revision, .digest = DigestOf(save)});
   // Store the revision before the upload: the process may be killed before the response arrives.
   Write();
   return revision;
 }
 
 SaveVersions::Version SaveVersions::VersionOf(const Records::ProgressRecord& serverSave) {
-  return {.number = serverSave.command_id, .digest = SaveDataJson::Digest(serverSave.data.value_or(""))};
+  return {.revision = serverSave.command_id, .digest = SaveDataJson::Digest(serverSave.data.value_or(""))};
 }
 
 void SaveVersions::ContinueFrom(const Records::ProgressRecord& serverSave) {
@@ -59,7 +59,7 @@ bool SaveVersions::IsLastSyncedSave(const Records::ProgressRecord& serverSave) c
 
 bool SaveVersions::IsLocalSaveNewest(const std::optional<Records::ProgressRecord>& serverSave) const {
   if (!serverSave) return true;
-  return serverSave->command_id < GetLastSyncedVersion(serverSave->episode_id).number ||
+  return serverSave->command_id < GetLastSyncedVersion(serverSave->episode_id).revision ||
          IsLastSyncedSave(*serverSave);
 }
 

@@ -28,8 +28,7 @@ class SaveVersions {
 
   // `serverEpisodeId` is the `episode_id` of the server's records.
 
-  /// Returns the version that this device last sent or received. Its revision (`number`) is 0 if there is
-  /// none.
+  /// Returns the version that this device last sent or received. Its revision is 0 if there is none.
   Version GetLastSyncedVersion(int serverEpisodeId) const;
 
   /// Returns the revision with which a save is uploaded. An unchanged save keeps its revision: a higher one

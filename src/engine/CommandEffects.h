@@ -67,12 +67,12 @@ class CommandEffects {
 
   /// Registers a function that adds the timeline entries of a command, for commands that need more than one
   /// event. The function is called while the command's state is being prepared.
-  template <class CommandType, class CommandHandler>
-  void RegisterCommandHandler(CommandHandler handler) {
+  template <class CommandType, class AddEntries>
+  void RegisterCommandHandler(AddEntries addEntries) {
     handlers.push_back(
         {[](const Command& command) { return dynamic_cast<const CommandType*>(&command) != nullptr; },
          [=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-           handler(timeline, std::dynamic_pointer_cast<CommandType>(command), resources);
+           addEntries(timeline, std::dynamic_pointer_cast<CommandType>(command), resources);
          }});
   }
 

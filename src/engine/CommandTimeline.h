@@ -62,7 +62,7 @@ class CommandTimeline {
     AddEvent(/*id=*/"", startSeconds, std::move(callback));
   }
   /// Adds an interpolation. If it depends on the positions of other objects, pass an `order` above 0: it is
-  /// then applied again after all objects have moved. Interpolations with a lower `order` come first.
+  /// then applied again after all objects have moved, interpolations with a lower `order` first.
   void AddLerp(const std::string& id, float startSeconds, float durationSeconds, LerpCallback callback,
                int order = 0);
   void AddLerp(const std::string& id, float startSeconds, float durationSeconds, Easing easing,
@@ -171,7 +171,7 @@ class CommandTimeline {
   // Functions for callbacks that jump or clear the timeline
 
   /// Calls `play`, which plays entries. If their callbacks call `JumpImpl` or `Clear`, this takes effect when
-  /// `play` has returned.
+  /// the outermost `play` has returned.
   template <class Function>
   void DeferJumpAndClearDuring(Function&& play) {
     ++deferrals;

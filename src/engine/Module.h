@@ -66,11 +66,8 @@ class Engine::PlaybackSettingsListener {
 /// Interface for modules that draw a part of the screen.
 class Engine::View {
  public:
-  /// Views with a lower value are drawn first.
-  using DrawOrder = int;
-
   virtual ~View() = default;
-  virtual DrawOrder GetDepth() = 0;
+  virtual int GetDepth() = 0;
   virtual void RenderTo(const std::shared_ptr<RenderTarget>& target) = 0;
   virtual void SetVisible(bool visible) = 0;
 };

@@ -24,8 +24,8 @@ constexpr std::size_t NoSegment = std::numeric_limits<std::size_t>::max();
 /// A jump from one segment of a state to another.
 struct Edge {
   std::size_t from, to;
-  /// Whether the player has probably taken this jump. The jumps of a condition are checked with the variables
-  /// of the save, which may have changed since the player passed the condition.
+  /// False only for the branch that a condition doesn't take with the variables of the save. The player may
+  /// still have taken it, because the variables may have changed after the condition was checked.
   bool isLikely = true;
 };
 /// Adjacency list: the outgoing jumps of each segment of a state.

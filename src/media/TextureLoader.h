@@ -54,7 +54,7 @@ class TextureLoader : public LoadableResource<Texture> {
 
  private:
   void LoadWholeImage(const std::string& path, std::function<void()> onLoaded);
-  void LoadAreaVisibleOnScreen(const std::string& path, std::function<void()> onLoaded);
+  void LoadPredictedVisibleArea(const std::string& path, std::function<void()> onLoaded);
   void SetValue(TexturePtr texture);
 
   Media& media;

@@ -138,14 +138,14 @@ void Audio::Reset() {
 // Plays a clip in a loop. If another clip is playing, that one fades out first. If `clip` is null, the
 // current clip only fades out.
 void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
-  // Fading out the current clip and fading in the new one take half of the time each, even if only one of
+  // Fading out the current clip and fading in another one take half of the time each, even if only one of
   // them is needed.
   const float halfFadeSeconds = fadeSeconds / 2;
   if (!clip) return Stop(halfFadeSeconds);
   StopFade();
   isStopPending = false;
   if (clip->Name() == ClipName()) {
-    // If this clip was fading out, returning to full volume takes the whole time.
+    // If this clip was fading, it returns to full volume. From silence, this takes the whole time.
     ContinueCurrentClip(std::move(clip), fadeSeconds);
   } else if (IsInstant(fadeSeconds)) {
     StartClip(std::move(clip));

@@ -175,8 +175,8 @@ void Content::RemoveOptions() {
 
 // Adds a pop-up to the timeline. The story continues when the player closes it.
 void Content::AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
-  // Turn off auto mode now, while the timeline is being built, and not only when the pop-up appears: the
-  // texts before the pop-up don't advance automatically either.
+  // Turn off auto mode now, while the timeline is being built: until it is turned on again, the texts before
+  // the pop-up don't advance automatically either.
   InterruptAutoMode();
   const std::string markerId = Command::NewId();
   timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, markerId](float) {
@@ -255,7 +255,7 @@ void Content::ApplyPlaybackSettings(const PlaybackSettings& settings) {
 
 // --- Drawing, which is left to the UI
 
-Engine::View::DrawOrder Content::GetDepth() {
+int Content::GetDepth() {
   auto* view = dynamic_cast<Engine::View*>(uiHost);
   return view ? view->GetDepth() : 0;
 }

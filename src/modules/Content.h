@@ -51,7 +51,7 @@ class Content : public Engine::Module,
   void UpdateModule(CommandTimeline& timeline, float seconds) override;
   std::shared_ptr<Engine::Module> Clone() const override;
 
-  DrawOrder GetDepth() override;
+  int GetDepth() override;
   void RenderTo(const std::shared_ptr<RenderTarget>& target) override;
   void SetVisible(bool visible) override;
 
@@ -154,7 +154,7 @@ class Content::IUiHost {
   virtual bool IsTypingDone() = 0;
   virtual void SetAutoIcon(bool isAutoModeOn) = 0;
   /// Shows or hides the icon for "tap to continue".
-  virtual void SetReadyIcon(bool visible) = 0;
+  virtual void SetReadyIcon(bool isWaitingForPlayer) = 0;
   /// Removes all options.
   virtual void ClearQuestions() = 0;
   /// Adds an option to the current choice.

@@ -16,12 +16,12 @@ class Imposter {
   /// Renders the images of an object. The object must be visible.
   ///
   /// `effect` is the material of the transition. It receives the image as "_MainTex", with premultiplied
-  /// alpha, and the progress as "_k". `margin` is the space that the effect needs around the object, as a
+  /// alpha, and the visibility as "_k". `margin` is the space that the effect needs around the object, as a
   /// fraction of the object's height.
   static std::shared_ptr<Imposter> Render(TransformNode& object, const Material& effect, float margin,
                                           Graphics& graphics, Vec2 screenSize);
 
-  /// Sets the progress of the transition. `visibility`: from 0 (invisible) to 1 (completely visible).
+  /// Sets how much of the object the transition shows, from 0 (invisible) to 1 (completely visible).
   void SetProgress(float visibility);
   void Draw(Painter& painter, const SceneLayer& layer, const Affine& layerToWorld) const;
 

@@ -52,7 +52,7 @@ class Scene2D : public Engine::Module,
   /// Returns a pixel within `bounds` at which a tap hits a clickable object, if there is one.
   std::optional<Vec2> FindClickablePixel(const Rect& bounds, int screenWidth, int screenHeight) const;
 
-  DrawOrder GetDepth() override { return 0; }
+  int GetDepth() override { return 0; }
   void SetVisible(bool visible) override;
 
   /// The saved state has the descriptions of objects, but not the objects that are currently in the scene.

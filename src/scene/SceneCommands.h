@@ -42,7 +42,7 @@ class SceneCommands {
                                 const Context& context);
 
   template <class CommandType, class AddToTimeline>
-  void RegisterHandler(AddToTimeline addToTimeline);
+  void RegisterCommandHandler(AddToTimeline addToTimeline);
   template <class CommandType, class Effect>
   void RegisterInstantEffect(Effect effect);
   template <class CommandType, class Effect>

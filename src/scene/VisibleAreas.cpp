@@ -101,8 +101,7 @@ void AddAnchorTransforms(std::vector<Affine>& transforms, const Scene& scene, co
 /// object. An anchor can have several, because the variants of the object can place it differently.
 ///
 /// `firstTime`: when the camera is first centered on the target. If this state adds the object only after
-/// that, returns an empty list, because the camera then starts at the object that the previous state has
-/// left.
+/// that, returns an empty list, because the camera then starts at the object from the previous state.
 std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList& commands,
                                            const CameraTarget& target, float firstTime) {
   const bool isAnchor = !target.anchorID.empty();

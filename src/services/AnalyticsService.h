@@ -51,7 +51,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
 
   /// Returns who referred the player to the game. Empty if unknown.
   std::string GetReferrer();
-  /// Reads the referrer from a deep link that has opened the game. `GetReferrer` then returns it.
+  /// Reads the referrer from the deep link that led the player to the app store, for `GetReferrer`.
   void ParseLink(const std::string& link);
 
   bool HasPendingAnalytics() const override { return sendingEnabled && !queue.empty(); }

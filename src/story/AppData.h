@@ -62,13 +62,13 @@ struct LocalSaveData {
 struct SaveNote {
   /// Increases each time the player reaches a new position. Stored as `command_id`, which is the server's
   /// name for it.
-  int number = 0;
-  /// MD5 of the whole save. Needed because two devices can upload different saves with the same number.
+  int revision = 0;
+  /// MD5 of the whole save. Needed because two devices can upload different saves with the same revision.
   std::string digest;
 
   bool operator==(const SaveNote&) const = default;
   static constexpr auto Fields =
-      Members(Field{"command_id", &SaveNote::number}, Field{"digest", &SaveNote::digest});
+      Members(Field{"command_id", &SaveNote::revision}, Field{"digest", &SaveNote::digest});
 };
 
 /// "save.notes": for each episode, the version of the save that this device last downloaded or uploaded.

@@ -43,7 +43,7 @@ TEST(SaveVersionsTest, LoadsOnlyVersionsOfSamePlayer) {
   for (const auto& [player, expectedRevision] : {std::pair("mia", 7), std::pair("tom", 0)}) {
     SaveVersions loaded(files, types);
     loaded.Load("en", player);
-    EXPECT_EQ(loaded.GetLastSyncedVersion(serverEpisodeId).number, expectedRevision) << player;
+    EXPECT_EQ(loaded.GetLastSyncedVersion(serverEpisodeId).revision, expectedRevision) << player;
   }
 }
 

@@ -56,15 +56,8 @@ TEST_F(BinarySerializerTest, WritesExpectedBytes) {
   expected.AddRawUint32(1).AddRecordType("Plotvane.Player.Commands.UI.PremiumChoice",
                                          {"condition", "id", "nextID", "startTime", "purchaseID", "text"});
   expected.AddRawUint32(1).AddRawText("one");
-  expected.AddByte(0)
-      .AddText("")
-      .AddByte(251)
-      .AddByte(0)
-      .AddNull()
-      .AddFloat(2)
-      .AddText("two")
-      .AddByte(251)
-      .AddByte(0);
+  expected.AddByte(0).AddText("").AddByte(251).AddByte(0).AddNull();
+  expected.AddFloat(2).AddText("two").AddByte(251).AddByte(0);
   const Bytes file = serializer.Serialize(choice, Uncompressed).value();
   EXPECT_EQ(Bytes(file.begin() + 14, file.end()), expected.body);
 }

@@ -233,7 +233,8 @@ bool Texture::ReplaceImage(const Image& image) {
   // Reset these before the upload: even if it fails, it may have changed some of the pixels.
   coverage = ImageCoverage::Unknown();
   contentId = NewContentId();
-  // `AddMipLevels` supports only formats with 8-bit channels. For others, `Upload` generates the mipmaps.
+  // `AddMipLevels` supports only formats with 8-bit channels. For other uncompressed ones, `Upload` generates
+  // the mipmaps.
   const bool canAddMipLevels = LacksMipmaps(image) && ByteChannelCount(image.format) > 0;
   const bool isUploaded = canAddMipLevels ? Upload(AddMipLevels(image)) : Upload(image);
   if (!isUploaded) {

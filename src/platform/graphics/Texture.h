@@ -55,7 +55,7 @@ class Texture {
   /// crop. Both then have this texture's filter and wrap mode.
   void SwapPixels(Texture& other);
 
-  /// An id that changes whenever the pixels may have changed.
+  /// An id that changes whenever the pixels may have changed, except by `UpdateRegion`.
   std::uint64_t ContentId() const { return contentId; }
 
   std::string name;

@@ -205,8 +205,7 @@ bool Canvas::DispatchKeyboard(const Input& input) {
   const bool isContinueKeyPressed = !isTyping && (input.spacePressed || hasUnhandledEnter);
   if (!isContinueKeyPressed) return false;
   if (keyboardNavigation.IsStoryCoveredByOverlay()) {
-    // The key is meant for the overlay that covers the story. If the overlay has only one control, such as
-    // the "OK" button of a message, the key activates it.
+    // The key is meant for the overlay that covers the story, such as a message with an "OK" button.
     keyboardNavigation.ActivateOnlyControlInOverlay();
     return false;
   }

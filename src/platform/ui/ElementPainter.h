@@ -58,8 +58,8 @@ class ElementPainter {
   void DrawBoxOutline(const Rect& area, const Color& color, float cornerRadius, float lineWidth);
   void DrawTexture(const TexturePtr& texture, const Rect& area, const Rect& uv, float cornerRadius,
                    const Color& color);
-  /// `origin`: the upper left corner of the first line. Colors in the markup replace `color`, but are
-  /// multiplied by its alpha. `glow`: the color of a soft glow around the letters.
+  /// `origin`: the upper left corner of the first line. Colors in the markup replace `color`, but their alpha
+  /// is multiplied by that of `color`. `glow`: the color of a soft glow around the letters.
   void DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,
                 bool bold = false, const Color& glow = {0, 0, 0, 0});
 

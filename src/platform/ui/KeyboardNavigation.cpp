@@ -355,7 +355,8 @@ Element* KeyboardNavigation::FindFirstArrowKeyTarget(const Scope& scope, Vec2 di
   return neighbor ? neighbor : initial;
 }
 
-// Activates the selected control or the default control. Returns false if the key had no effect.
+// Activates the selected control or the default control. Returns false if there is nothing to activate or
+// select.
 bool KeyboardNavigation::HandleEnterKey() {
   const Scope scope = FindCurrentScope();
   Element* const target = FindEnterKeyTarget(scope, FindCurrentControl(scope));

@@ -37,8 +37,8 @@ class KeyboardNavigation {
   void ActivateOnlyControlInOverlay();
 
  private:
-  /// The elements that the keyboard can reach: the topmost overlay with its contents, and everything in front
-  /// of it. Without an overlay, these are all elements.
+  /// The active and enabled elements that the keyboard can reach: the topmost overlay with its contents, and
+  /// everything in front of it. Without an overlay, it can reach all of them.
   struct Scope {
     std::vector<Element*> controls;  ///< in the order of the layout
     Element* defaultControl = nullptr;

@@ -62,7 +62,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   void ShowMessage(const std::string& title, const std::string& text, Action onClose) override;
   void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo) override;
 
-  DrawOrder GetDepth() override { return 0; }
+  int GetDepth() override { return 0; }
   void RenderTo(const RenderTargetPtr& target) override { view.RenderTo(target); }
   void SetVisible(bool visible) override { view.SetVisible(visible); }
 

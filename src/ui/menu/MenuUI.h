@@ -60,7 +60,7 @@ class MenuUI {
 
   void SetRubyHeaderVisible(bool visible);
   void SetTicketHeaderVisible(bool visible);
-  bool AreBalancesVisibleOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
+  bool AreBalancesEnabledOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
 
   std::function<void()> onMenuOpened;
   /// Called by `CloseMenu` if a menu was open.
