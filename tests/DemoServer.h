@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <memory>
+#include <sstream>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -17,6 +18,11 @@
 #include "TemporaryFolder.h"
 
 namespace Plotvane {
+
+/// What a player can spend.
+struct PlayerBalances {
+  int points = 0, tickets = 0, rubies = 0;
+};
 
 /// Runs the local game server `demo-server` as a separate process while the object exists. Requires
 /// `plotvane_needs_server` in CMakeLists.txt.
@@ -101,13 +107,23 @@ class DemoServer {
     }
     return count;
   }
-  /// Returns the player's balances after the latest request, such as "200 points, 5 tickets, 30 rubies".
-  std::string PlayerBalances() {
+  /// Returns the player's balances after the latest request.
+  PlayerBalances FetchBalances() {
+    // The log contains them as " -> 200 points, 5 tickets, 30 rubies".
     const std::string log = FetchLog(), marker = " -> ";
-    const std::size_t line = log.rfind(marker);
-    if (line == log.npos) return "";
-    const std::size_t start = line + marker.size();
-    return log.substr(start, log.find('\n', start) - start);
+    const std::size_t position = log.rfind(marker);
+    Require(position != log.npos);
+    std::istringstream text(log.substr(position + marker.size()));
+    PlayerBalances balances;
+    std::string unit;
+    text >> balances.points >> unit >> balances.tickets >> unit >> balances.rubies;
+    Require(!text.fail());
+    return balances;
+  }
+  /// Changes the balances of all players.
+  void SetBalances(const PlayerBalances& balances) {
+    SendControlRequest("balances?points=" + std::to_string(balances.points) + "&tickets=" +
+                       std::to_string(balances.tickets) + "&rubies=" + std::to_string(balances.rubies));
   }
 
   std::string url;

@@ -38,7 +38,7 @@ class ScreenDriver {
   Vec2 CenterPixel(const Ui::Element& element) {
     Ui::Canvas& canvas = GetStage().canvas;
     canvas.LayOutNow();
-    return element.TransformToCanvas().Apply(element.Area().Center()) * canvas.PixelsPerUnit();
+    return element.TransformToCanvas().Apply(element.Bounds().Center()) * canvas.PixelsPerUnit();
   }
   void TapAt(Vec2 pixel) {
     input.pointer = pixel;

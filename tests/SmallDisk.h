@@ -17,8 +17,8 @@ struct SmallDisk {
   /// False if the system doesn't allow this process to mount file systems.
   bool isMounted = false;
 
-  explicit SmallDisk(int megabytes) {
-    const std::string size = "size=" + std::to_string(megabytes) + "m";
+  explicit SmallDisk(int capacityInMegabytes) {
+    const std::string size = "size=" + std::to_string(capacityInMegabytes) + "m";
     isMounted = EnterMountNamespace() && mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
                 mount("tmpfs", folder.path.c_str(), "tmpfs", 0, size.c_str()) == 0;
   }

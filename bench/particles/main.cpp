@@ -41,7 +41,7 @@ void MeasureDrawing(const std::string& name, Window& window, ParticleRenderer& r
       {
         Painter painter(window.GetGraphics(), window.BackBuffer(), {.size = Height / 2});
         painter.Clear({0, 0, 0.2F, 1});
-        renderer.Draw(painter, {}, effect.particles);
+        renderer.DrawParticles(painter, {}, effect.particles);
       }
       Bench::WaitForDrawing(window);
     });

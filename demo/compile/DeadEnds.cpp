@@ -25,11 +25,10 @@ std::set<std::string> GetNextStates(const Chapter& chapter, const Chapter::Comma
                                     const Chapter::CommandState* next) {
   std::set<std::string> ids;
   for (const CommandPtr& command : state.commands) {
-    for (const auto& target : command->GetJumpTargetIds()) {
+    for (const std::string& target : command->GetJumpTargets().ids) {
       // Targets can also be commands of the same state.
-      const bool isState =
-          target && std::ranges::count(chapter.states, *target, &Chapter::CommandState::id) > 0;
-      if (isState) ids.insert(*target);
+      const bool isState = std::ranges::count(chapter.states, target, &Chapter::CommandState::id) > 0;
+      if (isState) ids.insert(target);
     }
   }
   // After dialogue at the end of a state, a tap continues with the next one, even if objects can be tapped

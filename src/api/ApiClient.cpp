@@ -68,21 +68,21 @@ ApiClient::~ApiClient() {
 }
 
 template <class Response, class Request>
-ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> headers, Request request,
-                                                  RetryPolicy retryPolicy) {
+Task<Result<Response>> ApiClient::SendRequest(std::vector<HttpHeader> headers, Request request,
+                                              RetryPolicy retryPolicy) {
   return SendAndDecode<Response>(
       {.headers = std::move(headers), .request = Encode(request), .retryPolicy = retryPolicy});
 }
 
 template <class Response, class Request>
-ApiClient::Reply<Response> ApiClient::SendRequest(Request request, RetryPolicy retryPolicy) {
+Task<Result<Response>> ApiClient::SendRequest(Request request, RetryPolicy retryPolicy) {
   return SendRequest<Response>(/*headers=*/{}, std::move(request), retryPolicy);
 }
 
 /// Sends a request, and attaches the pending analytics unless another request is already sending them.
 template <class Response, class Request>
-ApiClient::Reply<Response> ApiClient::SendRequestWithAnalytics(std::vector<HttpHeader> headers,
-                                                               Request request) {
+Task<Result<Response>> ApiClient::SendRequestAndPendingAnalytics(std::vector<HttpHeader> headers,
+                                                                 Request request) {
   const bool hasAnalytics = analyticsSink && analyticsSink->HasPendingAnalytics();
   const AsyncMutex::Guard analyticsLock = hasAnalytics ? analyticsMutex.TryLock() : nullptr;
   if (!analyticsLock) co_return co_await SendRequest<Response>(std::move(headers), std::move(request));
@@ -101,16 +101,16 @@ ApiClient::Reply<Response> ApiClient::SendRequestWithAnalytics(std::vector<HttpH
 
 /// Sends an encoded request and decodes the response.
 template <class Response>
-ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
+Task<Result<Response>> ApiClient::SendAndDecode(Call call) {
   const ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
   if (outcome.status != ApiStatus::Ok) co_return tl::unexpected(HandleFailure(outcome, call));
   Result<Response> response = DecodeResponse<Response>(outcome.response.body, call.retryPolicy);
-  if (response) DisableAnalyticsIfRejected(outcome.response);
+  if (response) DisableAnalyticsIfServerRejectsThem(outcome.response);
   co_return response;
 }
 
 /// Stops sending analytics if the server no longer accepts them.
-void ApiClient::DisableAnalyticsIfRejected(const HttpResponse& response) const {
+void ApiClient::DisableAnalyticsIfServerRejectsThem(const HttpResponse& response) const {
   const bool isRejected = response.Header("X-analytics") == "0";
   if (analyticsSink && isRejected) analyticsSink->DisableAnalytics();
 }
@@ -131,7 +131,7 @@ Task<ApiTransport::Outcome> ApiClient::SendWithValidToken(const Call& call) {
 /// failure for the caller of the request.
 Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Call& call) {
   if (outcome.status == ApiStatus::Maintenance && maintenanceHandler) {
-    NotifyMaintenance(outcome.response);
+    CallMaintenanceHandler(outcome.response);
     return {.message = outcome.message, .wasShownToPlayer = true};
   }
   if (outcome.status == ApiStatus::ForceUpdate && forceUpdateHandler) {
@@ -146,7 +146,7 @@ Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Cal
   return {.message = outcome.message, .mayHaveBeenProcessed = outcome.mayHaveBeenProcessed};
 }
 
-void ApiClient::NotifyMaintenance(const HttpResponse& response) const {
+void ApiClient::CallMaintenanceHandler(const HttpResponse& response) const {
   const std::optional<int> endUnixTime = ToInt(response.Header("X-MaintenanceTill").value_or(""));
   if (endUnixTime) {
     maintenanceHandler(*endUnixTime, response.Header("X-MaintenanceFb"), response.Header("X-MaintenanceVk"));
@@ -169,12 +169,12 @@ Task<> ApiClient::SendErrorReportAndIgnoreResult(std::string failedRequest, std:
 // --- Requests. The server expects specific headers for some of them, and most numbers as decimal text.
 
 /// Logs the player in and requests all data that the application needs when it starts.
-ApiClient::Reply<LoginResponse> ApiClient::Login(OptionalText accountId, std::string packageName,
-                                                 OptionalText referrer, std::string constantsVersion,
-                                                 OptionalText deviceName, OptionalText countryCode) {
+Task<Result<LoginResponse>> ApiClient::Login(OptionalText accountId, std::string packageName,
+                                             OptionalText referrer, std::string constantsVersion,
+                                             OptionalText deviceName, OptionalText countryCode) {
   LogErrorIfMissing("X-countryCode", countryCode);
   LogErrorIfMissing("X-deviceName", deviceName);
-  auto response = SendRequestWithAnalytics<LoginResponse>(
+  auto response = SendRequestAndPendingAnalytics<LoginResponse>(
       {{"X-versionCheck", "1"},
        {"X-appVersion", appVersion},
        {"X-osType", OsType},
@@ -193,15 +193,14 @@ ApiClient::Reply<LoginResponse> ApiClient::Login(OptionalText accountId, std::st
                                         "Error: the server has no story for this application");
 }
 
-ApiClient::Reply<UserStatusResponse> ApiClient::GetUserStatus() {
-  return SendRequestWithAnalytics<UserStatusResponse>(/*headers=*/{}, UserStatusRequest{});
+Task<Result<UserStatusResponse>> ApiClient::GetUserStatus() {
+  return SendRequestAndPendingAnalytics<UserStatusResponse>(/*headers=*/{}, UserStatusRequest{});
 }
 
 /// Tells the server which chapter the player starts, and loads the player's saves, purchases and nicknames in
 /// the story.
-ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int dramaId, int episodeId,
-                                                                       int chapterId, int saveSlot,
-                                                                       RetryPolicy retryPolicy) {
+Task<Result<LoadGameProgressResponse>> ApiClient::LoadGameProgress(int dramaId, int episodeId, int chapterId,
+                                                                   int saveSlot, RetryPolicy retryPolicy) {
   const std::string drama = std::to_string(dramaId);
   const StartChapterCommand startChapter{.drama_id = drama,
                                          .episode_id = std::to_string(episodeId),
@@ -210,7 +209,7 @@ ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int drama
   return SendRequest<LoadGameProgressResponse>(
       {{"X-appVersion", appVersion}, {"X-osType", OsType}, {"X-referrer", ""}, {"X-versionCheck", "1"}},
       LoadGameProgressRequest{
-          // 050008 and 050014 are the commands' numbers in the server's protocol.
+          // 050008 and 050014 are command numbers in the server's protocol.
           .command050008 = startChapter,
           // Episode 0 requests the products of all episodes.
           .localProductsCommand = LocalProductsCommand{.drama_id = drama, .episode_id = "0"},
@@ -235,9 +234,9 @@ SaveProgressCommand CreateSaveCommand(const ApiClient::ProgressPosition& positio
 }  // namespace
 
 /// Uploads a save, together with the player's nickname in the story and the volume settings.
-ApiClient::Reply<SaveGameProgressResponse> ApiClient::SaveGameProgress(ProgressPosition position,
-                                                                       OptionalText nickname,
-                                                                       float systemVolume, float appVolume) {
+Task<Result<SaveGameProgressResponse>> ApiClient::SaveGameProgress(ProgressPosition position,
+                                                                   OptionalText nickname, float systemVolume,
+                                                                   float appVolume) {
   const SaveProgressCommand save = CreateSaveCommand(position);
   return SendRequest<SaveGameProgressResponse>(
       {{"X-ignoreError", "1"}},
@@ -251,7 +250,7 @@ ApiClient::Reply<SaveGameProgressResponse> ApiClient::SaveGameProgress(ProgressP
                                                          .appvol = FormatFloat(appVolume)}});
 }
 
-ApiClient::Reply<EndChapterResponse> ApiClient::EndChapter(ProgressPosition position) {
+Task<Result<EndChapterResponse>> ApiClient::EndChapter(ProgressPosition position) {
   const SaveProgressCommand save = CreateSaveCommand(position);
   return SendRequest<EndChapterResponse>(EndChapterRequest{
       .endChapterCommand = EndChapterCommand{save.drama_id, save.episode_id, save.chapter_id},
@@ -260,8 +259,8 @@ ApiClient::Reply<EndChapterResponse> ApiClient::EndChapter(ProgressPosition posi
 
 /// Restarts a chapter. This can cost a ticket, so the request isn't retried if the server may have processed
 /// it.
-ApiClient::Reply<RestartChapterResponse> ApiClient::RestartChapter(int dramaId, int episodeId, int chapterId,
-                                                                   int saveSlot) {
+Task<Result<RestartChapterResponse>> ApiClient::RestartChapter(int dramaId, int episodeId, int chapterId,
+                                                               int saveSlot) {
   const std::string drama = std::to_string(dramaId);
   return SendRequest<RestartChapterResponse>(
       Request050009{
@@ -274,8 +273,8 @@ ApiClient::Reply<RestartChapterResponse> ApiClient::RestartChapter(int dramaId, 
 
 /// Tells the server that the player continues in another chapter. The response contains the saves in its
 /// episode.
-ApiClient::Reply<JumpToChapterResponse> ApiClient::JumpToChapter(int dramaId, int episodeId, int chapterId,
-                                                                 int saveSlot) {
+Task<Result<JumpToChapterResponse>> ApiClient::JumpToChapter(int dramaId, int episodeId, int chapterId,
+                                                             int saveSlot) {
   const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);
   return SendRequest<JumpToChapterResponse>(
       {{"X-appVersion", appVersion}, {"X-osType", OsType}, {"X-versionCheck", "1"}},
@@ -286,16 +285,16 @@ ApiClient::Reply<JumpToChapterResponse> ApiClient::JumpToChapter(int dramaId, in
           .command050014 = NicknameListCommand{drama}});
 }
 
-ApiClient::Reply<ResetGameProgressResponse> ApiClient::ResetGameProgress(int dramaId, int episodeId,
-                                                                         int saveSlot) {
+Task<Result<ResetGameProgressResponse>> ApiClient::ResetGameProgress(int dramaId, int episodeId,
+                                                                     int saveSlot) {
   return SendRequest<ResetGameProgressResponse>(ResetGameProgressRequest{ResetGameProgressCommand{
       std::to_string(dramaId), std::to_string(episodeId), std::to_string(saveSlot)}});
 }
 
 /// Buys `productCount` units of a product within a story, such as a premium option.
-ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::string productKey,
-                                                                        int productCount, int dramaId,
-                                                                        int episodeId, int chapterId) {
+Task<Result<LocalPurchaseResponse>> ApiClient::RequestLocalPurchase(std::string productKey, int productCount,
+                                                                    int dramaId, int episodeId,
+                                                                    int chapterId) {
   const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);
   auto response = SendRequest<LocalPurchaseResponse>(
       LocalPurchaseRequest{
@@ -317,8 +316,8 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
 
 /// Exchanges one currency for another, for example 10 rubies for 1 ticket. The player receives `amount` and
 /// pays `cost`.
-ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int amount, int costCurrencyId,
-                                                              int cost) {
+Task<Result<ExchangeResponse>> ApiClient::RequestExchange(int assetId, int amount, int costCurrencyId,
+                                                          int cost) {
   return SendRequest<ExchangeResponse>(
       ExchangeRequest{.exchangeCommand =
                           ExchangeCommand{.asset_id = std::to_string(assetId),
@@ -328,43 +327,43 @@ ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int a
       RetryPolicy::OnlyIfUnsent);
 }
 
-ApiClient::Reply<TicketRefillResponse> ApiClient::RequestTicketRefill() {
+Task<Result<TicketRefillResponse>> ApiClient::RequestTicketRefill() {
   return SendRequest<TicketRefillResponse>(Request050011{});
 }
 
-ApiClient::Reply<VideoBonusResponse> ApiClient::RequestVideoBonus() {
+Task<Result<VideoBonusResponse>> ApiClient::RequestVideoBonus() {
   return SendRequest<VideoBonusResponse>(VideoBonusRequest{}, RetryPolicy::OnlyIfUnsent);
 }
 
-ApiClient::Reply<MinigameStartResponse> ApiClient::RequestMinigameStart() {
+Task<Result<MinigameStartResponse>> ApiClient::RequestMinigameStart() {
   auto response = SendRequest<MinigameStartResponse>(MinigameStartRequest{}, RetryPolicy::OnlyIfUnsent);
   const auto hasResult = [](const MinigameStartResponse& game) { return game.minigameResult.has_value(); };
   return RequireComplete<MinigameStartResponse>(std::move(response), hasResult,
                                                 "Error: the response lacks the result of the minigame");
 }
 
-ApiClient::Reply<MinigameAdBonusResponse> ApiClient::RequestMinigameAdBonus() {
+Task<Result<MinigameAdBonusResponse>> ApiClient::RequestMinigameAdBonus() {
   return SendRequest<MinigameAdBonusResponse>(MinigameAdBonusRequest{}, RetryPolicy::OnlyIfUnsent);
 }
 
-ApiClient::Reply<LanguageListResponse> ApiClient::DownloadLanguageList(std::string packageName) {
+Task<Result<LanguageListResponse>> ApiClient::DownloadLanguageList(std::string packageName) {
   return SendRequest<LanguageListResponse>(
       {{"X-versionCheck", "1"}, {"X-appType", std::to_string(AppTypeNumber)}, {"X-packagename", packageName}},
       LanguageListRequest{LanguageListCommand{std::to_string(AppTypeNumber)}});
 }
 
-ApiClient::Reply<I18nResponse> ApiClient::DownloadI18N(int languageId) {
+Task<Result<I18nResponse>> ApiClient::DownloadI18N(int languageId) {
   return SendRequest<I18nResponse>(I18nRequest{I18nCommand{std::to_string(languageId)}});
 }
 
-ApiClient::Reply<SetLanguageResponse> ApiClient::SetLanguage(int languageId) {
+Task<Result<SetLanguageResponse>> ApiClient::SetLanguage(int languageId) {
   return SendRequest<SetLanguageResponse>(
       {{"X-appType", std::to_string(AppTypeNumber)}},
       SetLanguageRequest{.setLanguageCommand = SetLanguageCommand{std::to_string(languageId)}});
 }
 
-ApiClient::Reply<ResourcesListResponse> ApiClient::DownloadResourcesList(int dramaId, std::string packageName,
-                                                                         std::vector<std::string> hashList) {
+Task<Result<ResourcesListResponse>> ApiClient::DownloadResourcesList(int dramaId, std::string packageName,
+                                                                     std::vector<std::string> hashList) {
   return SendRequest<ResourcesListResponse>(
       {{"X-ignoreError", "1"}},
       ResourcesListRequest{
@@ -373,16 +372,15 @@ ApiClient::Reply<ResourcesListResponse> ApiClient::DownloadResourcesList(int dra
                                .hash_list = std::vector<OptionalText>(hashList.begin(), hashList.end())}});
 }
 
-ApiClient::Reply<ErrorReportResponse> ApiClient::SendErrorReport(std::string failedRequest,
-                                                                 std::string error) {
+Task<Result<ErrorReportResponse>> ApiClient::SendErrorReport(std::string failedRequest, std::string error) {
   return SendRequest<ErrorReportResponse>({{"X-ignoreError", "1"}, {"X-report", "1"}},
                                           ErrorReportRequest{ErrorReportCommand{failedRequest, error}});
 }
 
 /// Starts a chapter with the server's command 050008, and requests the player's saves in the story. The game
 /// uses `LoadGameProgress` instead, which also requests the purchases.
-ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeId, int chapterId,
-                                                       int saveSlot, RetryPolicy retryPolicy) {
+Task<Result<Response050008>> ApiClient::Send050008(int dramaId, int episodeId, int chapterId, int saveSlot,
+                                                   RetryPolicy retryPolicy) {
   const std::string drama = std::to_string(dramaId);
   return SendRequest<Response050008>(
       {{"X-appVersion", appVersion}, {"X-osType", OsType}, {"X-versionCheck", "1"}},
@@ -393,38 +391,38 @@ ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeI
       retryPolicy);
 }
 
-ApiClient::Reply<DramaDataResponse> ApiClient::GetDramaData(int dramaId) {
+Task<Result<DramaDataResponse>> ApiClient::GetDramaData(int dramaId) {
   return SendRequest<DramaDataResponse>(DramaDataRequest{DramaDataCommand{std::to_string(dramaId)}});
 }
 
-ApiClient::Reply<DramaManifestResponse> ApiClient::GetDramaManifest(int dramaId, int serialNumber) {
+Task<Result<DramaManifestResponse>> ApiClient::GetDramaManifest(int dramaId, int serialNumber) {
   return SendRequest<DramaManifestResponse>(
       DramaManifestRequest{DramaManifestCommand{std::to_string(dramaId), std::to_string(serialNumber)}});
 }
 
-ApiClient::Reply<DramaSearchResponse> ApiClient::SearchDramas(std::string keyword) {
+Task<Result<DramaSearchResponse>> ApiClient::SearchDramas(std::string keyword) {
   return SendRequest<DramaSearchResponse>(DramaSearchRequest{DramaSearchCommand{keyword}});
 }
 
-ApiClient::Reply<AppUrlResponse> ApiClient::GetAppUrl(std::string packageName) {
+Task<Result<AppUrlResponse>> ApiClient::GetAppUrl(std::string packageName) {
   return SendRequest<AppUrlResponse>(AppUrlRequest{AppUrlCommand{packageName}});
 }
 
-ApiClient::Reply<ShopProductsResponse> ApiClient::GetShopProducts() {
+Task<Result<ShopProductsResponse>> ApiClient::GetShopProducts() {
   return SendRequest<ShopProductsResponse>(ShopProductsRequest{});
 }
 
-ApiClient::Reply<LogReportResponse> ApiClient::SendLogReport(std::string message, std::string logType,
-                                                             std::string stackTrace) {
+Task<Result<LogReportResponse>> ApiClient::SendLogReport(std::string message, std::string logType,
+                                                         std::string stackTrace) {
   return SendRequest<LogReportResponse>({{"X-ignoreError", "1"}, {"X-report", "1"}},
                                         LogReportRequest{LogReportCommand{message, logType, stackTrace}});
 }
 
 /// Sends a command that describes a position in the story, with any number of named values. If a name occurs
 /// several times, only the first value is sent.
-ApiClient::Reply<GenericCommandResponse> ApiClient::SendGenericCommand(int dramaId, int episodeId,
-                                                                       int chapterId, std::string description,
-                                                                       Pairs<int> values) {
+Task<Result<GenericCommandResponse>> ApiClient::SendGenericCommand(int dramaId, int episodeId, int chapterId,
+                                                                   std::string description,
+                                                                   Pairs<int> values) {
   GenericCommandRequest request;
   Pairs<OptionalText>& fields = *request.command;
   fields.emplace_back("drama_id", std::to_string(dramaId));
@@ -440,20 +438,20 @@ ApiClient::Reply<GenericCommandResponse> ApiClient::SendGenericCommand(int drama
   return SendRequest<GenericCommandResponse>(std::move(request));
 }
 
-ApiClient::Reply<Response012001> ApiClient::Send012001() {
+Task<Result<Response012001>> ApiClient::Send012001() {
   return SendRequest<Response012001>(Request012001{});
 }
 
-ApiClient::Reply<Response012002> ApiClient::Send012002() {
+Task<Result<Response012002>> ApiClient::Send012002() {
   return SendRequest<Response012002>(Request012002{});
 }
 
-ApiClient::Reply<AssetAmountResponse> ApiClient::SendAssetAmount(int assetId, int amount) {
+Task<Result<AssetAmountResponse>> ApiClient::SendAssetAmount(int assetId, int amount) {
   return SendRequest<AssetAmountResponse>(AssetAmountRequest{
       .assetAmountCommand = AssetAmountCommand{std::to_string(assetId), std::to_string(amount)}});
 }
 
-ApiClient::Reply<Response012004> ApiClient::Send012004() {
+Task<Result<Response012004>> ApiClient::Send012004() {
   return SendRequest<Response012004>(Request012004{});
 }
 

@@ -24,7 +24,7 @@ class ApiClient {
     /// Returns queued records as JSON. They stay in the queue until `Remove` is called.
     virtual std::string TakePendingAnalytics() = 0;
     /// Removes records from the queue after the server has acknowledged them.
-    virtual void Remove(const std::vector<std::string>& acknowledgedRecordIds) = 0;
+    virtual void Remove(const std::vector<std::string>& acknowledgedAnalyticsIds) = 0;
     /// Called when the server no longer accepts analytics.
     virtual void DisableAnalytics() = 0;
   };
@@ -57,66 +57,67 @@ class ApiClient {
   std::function<void(int endUnixTime, Records::OptionalText linkEn, Records::OptionalText linkRu)>
       maintenanceHandler;
 
-  template <class Response>
-  using Reply = Task<Result<Response>>;
   using OptionalText = Records::OptionalText;
 
-  Reply<Records::LoginResponse> Login(OptionalText accountId, std::string packageName, OptionalText referrer,
-                                      std::string constantsVersion, OptionalText deviceName,
-                                      OptionalText countryCode);
-  Reply<Records::UserStatusResponse> GetUserStatus();
+  Task<Result<Records::LoginResponse>> Login(OptionalText accountId, std::string packageName,
+                                             OptionalText referrer, std::string constantsVersion,
+                                             OptionalText deviceName, OptionalText countryCode);
+  Task<Result<Records::UserStatusResponse>> GetUserStatus();
 
   /// Also starts the chapter on the server. A chapter that the player hasn't started before can cost a
   /// ticket: pass `RetryPolicy::OnlyIfUnsent` for it.
-  Reply<Records::LoadGameProgressResponse> LoadGameProgress(int dramaId, int episodeId, int chapterId,
-                                                            int saveSlot,
-                                                            RetryPolicy retryPolicy = RetryPolicy::Always);
-  Reply<Records::SaveGameProgressResponse> SaveGameProgress(ProgressPosition position, OptionalText nickname,
-                                                            float systemVolume, float appVolume);
-  Reply<Records::EndChapterResponse> EndChapter(ProgressPosition position);
-  Reply<Records::RestartChapterResponse> RestartChapter(int dramaId, int episodeId, int chapterId,
-                                                        int saveSlot);
-  Reply<Records::JumpToChapterResponse> JumpToChapter(int dramaId, int episodeId, int chapterId,
-                                                      int saveSlot);
-  Reply<Records::ResetGameProgressResponse> ResetGameProgress(int dramaId, int episodeId, int saveSlot);
+  Task<Result<Records::LoadGameProgressResponse>> LoadGameProgress(
+      int dramaId, int episodeId, int chapterId, int saveSlot, RetryPolicy retryPolicy = RetryPolicy::Always);
+  Task<Result<Records::SaveGameProgressResponse>> SaveGameProgress(ProgressPosition position,
+                                                                   OptionalText nickname, float systemVolume,
+                                                                   float appVolume);
+  Task<Result<Records::EndChapterResponse>> EndChapter(ProgressPosition position);
+  Task<Result<Records::RestartChapterResponse>> RestartChapter(int dramaId, int episodeId, int chapterId,
+                                                               int saveSlot);
+  Task<Result<Records::JumpToChapterResponse>> JumpToChapter(int dramaId, int episodeId, int chapterId,
+                                                             int saveSlot);
+  Task<Result<Records::ResetGameProgressResponse>> ResetGameProgress(int dramaId, int episodeId,
+                                                                     int saveSlot);
 
-  Reply<Records::LocalPurchaseResponse> RequestLocalPurchase(std::string productKey, int productCount,
-                                                             int dramaId, int episodeId, int chapterId);
-  Reply<Records::ExchangeResponse> RequestExchange(int assetId, int amount, int costCurrencyId, int cost);
-  Reply<Records::TicketRefillResponse> RequestTicketRefill();
-  Reply<Records::VideoBonusResponse> RequestVideoBonus();
-  Reply<Records::MinigameStartResponse> RequestMinigameStart();
-  Reply<Records::MinigameAdBonusResponse> RequestMinigameAdBonus();
+  Task<Result<Records::LocalPurchaseResponse>> RequestLocalPurchase(std::string productKey, int productCount,
+                                                                    int dramaId, int episodeId,
+                                                                    int chapterId);
+  Task<Result<Records::ExchangeResponse>> RequestExchange(int assetId, int amount, int costCurrencyId,
+                                                          int cost);
+  Task<Result<Records::TicketRefillResponse>> RequestTicketRefill();
+  Task<Result<Records::VideoBonusResponse>> RequestVideoBonus();
+  Task<Result<Records::MinigameStartResponse>> RequestMinigameStart();
+  Task<Result<Records::MinigameAdBonusResponse>> RequestMinigameAdBonus();
 
-  Reply<Records::LanguageListResponse> DownloadLanguageList(std::string packageName);
-  Reply<Records::I18nResponse> DownloadI18N(int languageId);
-  Reply<Records::SetLanguageResponse> SetLanguage(int languageId);
-  Reply<Records::ResourcesListResponse> DownloadResourcesList(int dramaId, std::string packageName,
-                                                              std::vector<std::string> hashList);
+  Task<Result<Records::LanguageListResponse>> DownloadLanguageList(std::string packageName);
+  Task<Result<Records::I18nResponse>> DownloadI18N(int languageId);
+  Task<Result<Records::SetLanguageResponse>> SetLanguage(int languageId);
+  Task<Result<Records::ResourcesListResponse>> DownloadResourcesList(int dramaId, std::string packageName,
+                                                                     std::vector<std::string> hashList);
 
-  Reply<Records::ErrorReportResponse> SendErrorReport(std::string failedRequest, std::string error);
+  Task<Result<Records::ErrorReportResponse>> SendErrorReport(std::string failedRequest, std::string error);
 
   // Functions for requests that the server supports, but the game doesn't use. Numbers in their names are the
   // server's command codes.
 
-  Reply<Records::Response050008> Send050008(int dramaId, int episodeId, int chapterId, int saveSlot,
-                                            RetryPolicy retryPolicy = RetryPolicy::Always);
-  Reply<Records::DramaDataResponse> GetDramaData(int dramaId);
-  Reply<Records::DramaManifestResponse> GetDramaManifest(int dramaId, int serialNumber);
-  Reply<Records::DramaSearchResponse> SearchDramas(std::string keyword);
-  Reply<Records::AppUrlResponse> GetAppUrl(std::string packageName);
-  Reply<Records::ShopProductsResponse> GetShopProducts();
-  Reply<Records::LogReportResponse> SendLogReport(std::string message, std::string logType,
-                                                  std::string stackTrace);
+  Task<Result<Records::Response050008>> Send050008(int dramaId, int episodeId, int chapterId, int saveSlot,
+                                                   RetryPolicy retryPolicy = RetryPolicy::Always);
+  Task<Result<Records::DramaDataResponse>> GetDramaData(int dramaId);
+  Task<Result<Records::DramaManifestResponse>> GetDramaManifest(int dramaId, int serialNumber);
+  Task<Result<Records::DramaSearchResponse>> SearchDramas(std::string keyword);
+  Task<Result<Records::AppUrlResponse>> GetAppUrl(std::string packageName);
+  Task<Result<Records::ShopProductsResponse>> GetShopProducts();
+  Task<Result<Records::LogReportResponse>> SendLogReport(std::string message, std::string logType,
+                                                         std::string stackTrace);
   /// Sends a command with `values` as additional fields. If the command already has a field with the same
   /// name, the value is skipped.
-  Reply<Records::GenericCommandResponse> SendGenericCommand(int dramaId, int episodeId, int chapterId,
-                                                            std::string description,
-                                                            Records::Pairs<int> values);
-  Reply<Records::Response012001> Send012001();
-  Reply<Records::Response012002> Send012002();
-  Reply<Records::AssetAmountResponse> SendAssetAmount(int assetId, int amount);
-  Reply<Records::Response012004> Send012004();
+  Task<Result<Records::GenericCommandResponse>> SendGenericCommand(int dramaId, int episodeId, int chapterId,
+                                                                   std::string description,
+                                                                   Records::Pairs<int> values);
+  Task<Result<Records::Response012001>> Send012001();
+  Task<Result<Records::Response012002>> Send012002();
+  Task<Result<Records::AssetAmountResponse>> SendAssetAmount(int assetId, int amount);
+  Task<Result<Records::Response012004>> Send012004();
 
  private:
   /// An encoded request.
@@ -126,19 +127,19 @@ class ApiClient {
     RetryPolicy retryPolicy = RetryPolicy::Always;
   };
   template <class Response, class Request>
-  Reply<Response> SendRequest(std::vector<HttpHeader> headers, Request request,
-                              RetryPolicy retryPolicy = RetryPolicy::Always);
+  Task<Result<Response>> SendRequest(std::vector<HttpHeader> headers, Request request,
+                                     RetryPolicy retryPolicy = RetryPolicy::Always);
   /// Sends a request without additional headers.
   template <class Response, class Request>
-  Reply<Response> SendRequest(Request request, RetryPolicy retryPolicy = RetryPolicy::Always);
+  Task<Result<Response>> SendRequest(Request request, RetryPolicy retryPolicy = RetryPolicy::Always);
   template <class Response, class Request>
-  Reply<Response> SendRequestWithAnalytics(std::vector<HttpHeader> headers, Request request);
+  Task<Result<Response>> SendRequestAndPendingAnalytics(std::vector<HttpHeader> headers, Request request);
   template <class Response>
-  Reply<Response> SendAndDecode(Call call);
+  Task<Result<Response>> SendAndDecode(Call call);
   Task<ApiTransport::Outcome> SendWithValidToken(const Call& call);
-  void DisableAnalyticsIfRejected(const HttpResponse& response) const;
+  void DisableAnalyticsIfServerRejectsThem(const HttpResponse& response) const;
   Failure HandleFailure(const ApiTransport::Outcome& outcome, const Call& call);
-  void NotifyMaintenance(const HttpResponse& response) const;
+  void CallMaintenanceHandler(const HttpResponse& response) const;
   void ReportError(const Bytes& request, const std::string& error);
   /// Like `SendErrorReport`, as a task without a result: the scheduler can start only such tasks.
   Task<> SendErrorReportAndIgnoreResult(std::string failedRequest, std::string error);

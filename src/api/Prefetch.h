@@ -20,18 +20,15 @@ class Prefetch {
   void Start(int requestId, Request request) {
     pending = std::make_unique<PendingRequest>();
     pending->requestId = requestId;
-    pending->task = scheduler.Start(FulfillPromise(std::move(request), pending->response));
+    pending->task = scheduler.Start(SendAndFulfillPromise(std::move(request), pending->response));
   }
   void Discard() { pending.reset(); }
-  /// Sends `nextRequest` as soon as the prefetch has finished, or immediately if there is none.
-  template <class NextResponse>
-  Task<Result<NextResponse>> SendAfterPrefetch(Task<Result<NextResponse>> nextRequest) const {
-    if (pending) {
-      // Copy the promise: `pending` may be reset while this task waits.
-      const Promise<Result<Response>> response = pending->response;
-      co_await response.Wait(scheduler);
-    }
-    co_return co_await std::move(nextRequest);
+  /// Waits until the request has succeeded or failed. Returns immediately if there is none.
+  Task<> WaitUntilFinished() const {
+    if (!pending) co_return;
+    // Copy the promise: `pending` may be reset while this task waits.
+    const Promise<Result<Response>> response = pending->response;
+    co_await response.Wait(scheduler);
   }
 
   /// Waits for the prefetch, if any, and returns its response. Sends `fallbackRequest` instead if there was
@@ -58,7 +55,7 @@ class Prefetch {
     ~PendingRequest() { task.Stop(); }
   };
 
-  static Task<> FulfillPromise(Request request, Promise<Result<Response>> promise) {
+  static Task<> SendAndFulfillPromise(Request request, Promise<Result<Response>> promise) {
     Result<Response> response = co_await std::move(request);
     promise.Set(std::move(response));
   }

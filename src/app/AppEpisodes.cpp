@@ -120,7 +120,7 @@ Task<> AppController::PlayEpisode(std::string episodeId) {
 
 // Fetches the player's latest save in the episode and makes it the current one.
 Task<> AppController::SelectEpisode(std::string episodeId) {
-  loading->ShowScreen(true);
+  loading->ShowScreen();
   const std::optional<SaveData>& localSave = saves->GetSaveData();
   const Operation<SaveData> fetchSave = [this, episodeId] {
     return service->LoadGameProgress(episodeId, saves->GetSaveData());

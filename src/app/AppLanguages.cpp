@@ -6,7 +6,7 @@
 namespace Plotvane {
 
 // Uses the player's saved language if it is still available. Otherwise, asks for one if there are several.
-Task<> AppController::SelectLanguage() {
+Task<> AppController::RestoreOrAskForLanguage() {
   // The dialogs below need texts before new ones are downloaded. Use the last downloaded texts.
   const GameService::Texts cachedTexts = service->GetCachedTexts().value_or(GameService::Texts());
   ApplyLocalizedTexts(userSettings.language.value_or(""), cachedTexts);

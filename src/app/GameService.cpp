@@ -20,7 +20,9 @@ GameService::GameService(Environment newEnvironment, ApiSettings settings, ApiCl
 Task<Result<GameService::UserStatus>> GameService::GetUserStatus() {
   const auto response = co_await api.GetUserStatus();
   if (!response) co_return tl::unexpected(response.error());
-  co_return StoreUserStatus(response->userStatus);
+  const Result<> updated = UpdateUserStatus(response->userStatus);
+  if (!updated) co_return tl::unexpected(updated.error());
+  co_return status;
 }
 
 // Requests the free tickets that the server grants over time.
@@ -31,9 +33,9 @@ Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
   co_await environment.scheduler.Until(isResolved);
   const auto response = co_await api.RequestTicketRefill();
   if (!response) co_return tl::unexpected(response.error());
-  const Result<UserStatus> newStatus = StoreUserStatus(response->userStatus);
-  if (!newStatus) co_return tl::unexpected(newStatus.error());
-  co_return TicketRefill{response->refill, *newStatus};
+  const Result<> updated = UpdateUserStatus(response->userStatus);
+  if (!updated) co_return tl::unexpected(updated.error());
+  co_return TicketRefill{response->refill, status};
 }
 
 GameService::UserStatus GameService::ConvertUserStatus(const Records::UserStatus& record) const {
@@ -47,12 +49,10 @@ GameService::UserStatus GameService::ConvertUserStatus(const Records::UserStatus
           .videoBonusTime = record.video_bonus_time_stamp};
 }
 
-// Stores the player's balances from a response, and returns them. Fails if the response has none.
-Result<GameService::UserStatus> GameService::StoreUserStatus(
-    const std::optional<Records::UserStatus>& record) {
-  if (!record) return Fail("invalid response data");
-  status = ConvertUserStatus(*record);
-  return status;
+Result<> GameService::UpdateUserStatus(const std::optional<Records::UserStatus>& receivedStatus) {
+  if (!receivedStatus) return Fail("invalid response data");
+  status = ConvertUserStatus(*receivedStatus);
+  return {};
 }
 
 }  // namespace Plotvane

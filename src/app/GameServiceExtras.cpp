@@ -58,9 +58,9 @@ LinkSettings LinkSettings::Load(const std::filesystem::path& file) {
   return settings.value_or(LinkSettings());
 }
 
-UrlBuilder& UrlBuilder::Add(const std::string& key, const std::optional<std::string>& value) {
-  // The page expects no "=" between a key and its value.
-  if (value) text += "&" + key + PercentEncode(*value);
+UrlBuilder& UrlBuilder::Add(const std::string& parameterName, const std::string& value) {
+  // The page expects no "=" between a parameter's name and its value.
+  text += "&" + parameterName + PercentEncode(value);
   return *this;
 }
 
@@ -87,20 +87,17 @@ std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() co
 // Returns the URL of the page that lists the publisher's other applications. Returns nothing if there is no
 // such page in the current language: its URL is one of the translated texts.
 std::optional<std::string> GameService::GetOtherAppsUrl() const {
-  const char* const textKey = IsForMaleAudience() ? "APP_LIST_MALE_URL" : "APP_LIST_FEMALE_URL";
+  const char* const textKey = IsStoryForMaleAudience() ? "APP_LIST_MALE_URL" : "APP_LIST_FEMALE_URL";
   if (!texts || !texts->data.contains(textKey)) return {};
-  const Records::LanguageEntry* const entry = CurrentLanguage();
-  const auto languageId = entry ? std::optional(std::to_string(entry->id)) : std::nullopt;
-  return UrlBuilder(texts->data.at(textKey))
-      .Add("appname", packageName)
-      .Add("userid", status.userId)
-      .Add("lang", languageId)
-      .ToString();
+  UrlBuilder url(texts->data.at(textKey));
+  url.Add("appname", packageName).Add("userid", status.userId);
+  if (const Records::LanguageEntry* entry = CurrentLanguage()) url.Add("lang", std::to_string(entry->id));
+  return url.ToString();
 }
 
 // Returns the links to the publisher's pages for the audience of this story.
 GameService::SocialUrls GameService::GetSocialUrls() const {
-  const LinkSettings::Audience& audience = IsForMaleAudience() ? links.male : links.female;
+  const LinkSettings::Audience& audience = IsStoryForMaleAudience() ? links.male : links.female;
   const Records::LanguageEntry* const entry = CurrentLanguage();
   SocialUrls urls;
 
@@ -110,7 +107,7 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
   urls.instagramUrl = NoneIfEmpty(audience.instagramUrl);
   urls.twitterUrl = NoneIfEmpty(audience.twitterUrl);
   // For the female audience, Instagram and Twitter open in the browser instead of in their own applications.
-  if (IsForMaleAudience()) {
+  if (IsStoryForMaleAudience()) {
     urls.instagramAppUrl = UrlWithId("instagram://user?username=", audience.instagramAccount);
     urls.twitterAppUrl = UrlWithId("twitter:///user?screen_name=", audience.twitterAccount);
   }
@@ -129,11 +126,11 @@ template <class Response>
 Task<Result<GameService::Reward<Response>>> GameService::RequestReward(
     Task<Result<Response>> (ApiClient::*sendRequest)(), int maxAttempts) {
   Reward<Response> reward;
-  const Payments::Request request = [this, sendRequest, &reward] {
+  const Payments::RequestSender sendAndStoreResponse = [this, sendRequest, &reward] {
     // This also stores the response in `reward`.
     return SendAndUpdateAccount((api.*sendRequest)(), reward.response);
   };
-  const Result<int> points = co_await payments.RequestRewardPoints(request, maxAttempts);
+  const Result<int> points = co_await payments.RequestRewardPoints(sendAndStoreResponse, maxAttempts);
   if (!points) co_return tl::unexpected(points.error());
   reward.points = *points;
   reward.newStatus = status;

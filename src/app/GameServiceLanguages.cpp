@@ -93,10 +93,10 @@ Task<Result<GameService::Texts>> GameService::DownloadI18N() {
 }
 
 // Returns the texts of the user interface in a language. Downloads them unless the latest version is cached.
-Task<Result<GameService::Texts>> GameService::LoadTexts(int languageId, OptionalText latestTextsVersion) {
+Task<Result<GameService::Texts>> GameService::LoadTexts(int languageId,
+                                                        std::optional<std::string> versionOnServer) {
   LoadCachedTexts();
-  const bool isCacheCurrent =
-      texts && texts->languageId == languageId && texts->version == latestTextsVersion;
+  const bool isCacheCurrent = texts && texts->languageId == languageId && texts->version == versionOnServer;
   if (isCacheCurrent) co_return texts->data;
 
   const auto response = co_await api.DownloadI18N(languageId);

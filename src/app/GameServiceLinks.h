@@ -38,13 +38,12 @@ struct LinkSettings {
   static LinkSettings Load(const std::filesystem::path& file);
 };
 
-/// Appends parameters to a URL in the format of the app list page: "&" + key + value, without a "=".
+/// Appends parameters to a URL in the format of the app list page: "&" + name + value, without a "=".
 class UrlBuilder {
  public:
   explicit UrlBuilder(std::string base) : text(std::move(base)) {}
 
-  /// Does nothing if there is no value.
-  UrlBuilder& Add(const std::string& key, const std::optional<std::string>& value);
+  UrlBuilder& Add(const std::string& parameterName, const std::string& value);
   const std::string& ToString() const { return text; }
 
  private:

@@ -79,22 +79,24 @@ Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() c
 
 // Buys a premium option, which the server calls a local product. Returns the updated premium options and the
 // player's new balances.
-Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string productId, int count) {
-  const std::optional<PremiumOption> option = FindPremiumOption(productId);
+Task<Result<GameService::PremiumOptionPurchase>> GameService::RequestLocalPurchase(
+    std::string premiumOptionId, int count) {
+  const std::optional<PremiumOption> option = FindPremiumOption(premiumOptionId);
   if (!option) co_return Fail("Local product not found");
-  const Payments::Request sendPurchaseRequest = [&] {
-    return SendAndUpdateAccount(api.RequestLocalPurchase(productId, count, option->dramaId,
+  const Payments::RequestSender sendPurchaseRequest = [&] {
+    return SendAndUpdateAccount(api.RequestLocalPurchase(premiumOptionId, count, option->dramaId,
                                                          option->serverEpisodeId, option->chapterId),
                                 option->serverEpisodeId);
   };
-  const Payments::Payment payment{.id = "product " + productId, .productId = productId};
+  const Payments::Payment payment{.id = "product " + premiumOptionId, .productId = premiumOptionId};
   const Result<UserStatus> newStatus = co_await Pay(payment, sendPurchaseRequest);
   if (!newStatus) co_return tl::unexpected(newStatus.error());
-  co_return LocalPurchase{*GetLocalProducts(), *newStatus};
+  co_return PremiumOptionPurchase{*GetLocalProducts(), *newStatus};
 }
 
-Task<Result<GameService::UserStatus>> GameService::Pay(Payments::Payment payment, Payments::Request request) {
-  const Result<> paid = co_await payments.Pay(std::move(payment), std::move(request));
+Task<Result<GameService::UserStatus>> GameService::Pay(Payments::Payment payment,
+                                                       Payments::RequestSender sendRequest) {
+  const Result<> paid = co_await payments.Pay(std::move(payment), std::move(sendRequest));
   if (!paid) co_return tl::unexpected(paid.error());
   co_return status;
 }
@@ -129,15 +131,15 @@ Task<Result<>> GameService::DownloadShopProducts() {
 }
 
 // Exchanges one currency for another, such as points for tickets. Returns the new balances.
-Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string offerId) {
-  const std::optional<Records::ExchangeItem> item = FindExchangeItem(offerId);
-  if (!item) co_return Fail("Product with id " + offerId + " not Found");
-  const Payments::Request sendExchangeRequest = [&] {
+Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string currencyOfferId) {
+  const std::optional<Records::ExchangeItem> item = FindExchangeItem(currencyOfferId);
+  if (!item) co_return Fail("Product with id " + currencyOfferId + " not Found");
+  const Payments::RequestSender sendExchangeRequest = [&] {
     const int costCurrencyId = static_cast<int>(item->ex_asset_group_id);
     return SendAndUpdateAccount(
         api.RequestExchange(item->asset_id, item->asset_num, costCurrencyId, item->ex_asset_num));
   };
-  const Payments::Payment payment{.id = "exchange " + offerId,
+  const Payments::Payment payment{.id = "exchange " + currencyOfferId,
                                   .currency = ConvertCurrency(item->ex_asset_group_id),
                                   .cost = item->ex_asset_num};
   co_return co_await Pay(payment, sendExchangeRequest);
@@ -168,8 +170,8 @@ Task<Result<>> GameService::RefreshAccount() {
   // saves in the response: the player may have continued since the last upload.
   const auto response = co_await RequestProgress(currentServerEpisodeId);
   if (!response) co_return tl::unexpected(response.error());
-  const Result<UserStatus> newStatus = StoreUserStatus(response->userStatus);
-  if (!newStatus) co_return tl::unexpected(newStatus.error());
+  const Result<> updated = UpdateUserStatus(response->userStatus);
+  if (!updated) co_return tl::unexpected(updated.error());
   UpdatePremiumOptions(response->purchasedLocalProducts);
   co_return Result<>();
 }

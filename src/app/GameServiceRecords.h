@@ -86,7 +86,8 @@ struct GameServiceRecords {
     UserStatus status;
   };
 
-  struct ChapterEnd {
+  /// The reward for finishing a chapter.
+  struct ChapterBonus {
     int tickets = 0, rubies = 0;
     UserStatus status;
   };
@@ -107,7 +108,7 @@ struct GameServiceRecords {
     int count = 0;
   };
 
-  struct LocalPurchase {
+  struct PremiumOptionPurchase {
     std::vector<LocalProduct> products;
     UserStatus status;
   };

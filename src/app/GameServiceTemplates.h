@@ -34,20 +34,21 @@ bool IsPaymentResponseComplete(const Response& response) {
 
 // Stores the balances and products in the response to a payment. Fails if the response lacks them.
 template <class Response>
-Result<> GameService::UpdateAccountFrom(const Response& response, int serverEpisodeId) {
+Result<> GameService::UpdateBalancesAndPremiumOptions(const Response& response, int premiumOptionsEpisodeId) {
   if (!IsPaymentResponseComplete(response))
     return tl::unexpected<Failure>({.message = "invalid response data", .mayHaveBeenProcessed = true});
   if constexpr (requires { response.purchasedLocalProducts; })
-    UpdatePremiumOptions(response.purchasedLocalProducts, serverEpisodeId);
+    UpdatePremiumOptions(response.purchasedLocalProducts, premiumOptionsEpisodeId);
   status = ConvertUserStatus(*response.userStatus);
   return {};
 }
 
 template <class Response>
-Task<Result<>> GameService::SendAndUpdateAccount(Task<Result<Response>> request, int serverEpisodeId) {
+Task<Result<>> GameService::SendAndUpdateAccount(Task<Result<Response>> request,
+                                                 int premiumOptionsEpisodeId) {
   const Result<Response> response = co_await std::move(request);
   if (!response) co_return tl::unexpected(response.error());
-  co_return UpdateAccountFrom(*response, serverEpisodeId);
+  co_return UpdateBalancesAndPremiumOptions(*response, premiumOptionsEpisodeId);
 }
 
 template <class Response>
@@ -55,14 +56,14 @@ Task<Result<>> GameService::SendAndUpdateAccount(Task<Result<Response>> request,
                                                  std::optional<Response>& receivedResponse) {
   Result<Response> response = co_await std::move(request);
   if (!response) co_return tl::unexpected(response.error());
-  const Result<> updated = UpdateAccountFrom(*response);
+  const Result<> updated = UpdateBalancesAndPremiumOptions(*response);
   if (updated) receivedResponse = std::move(*response);
   co_return updated;
 }
 
 // Waits for the previous request that changes the player's position on the server, then sends this one.
 template <class Response>
-Task<Result<Response>> GameService::SendInOrder(Task<Result<Response>> request) {
+Task<Result<Response>> GameService::SendAfterPendingProgressChanges(Task<Result<Response>> request) {
   const AsyncMutex::Guard lock = co_await progressMutex.Lock(environment.scheduler);
   co_return co_await std::move(request);
 }

@@ -71,15 +71,15 @@ void LocalSaveStore::Tick(float seconds) {
 
 // Sets the command at which the story continues. `delayWrite`: whether the save is written after a delay, so
 // that several quick changes cause only one write.
-void LocalSaveStore::SetCommand(const std::optional<std::string>& commandId, bool delayWrite) {
+void LocalSaveStore::SetCommand(const std::optional<std::string>& resumeCommandId, bool delayWrite) {
   if (!record.data) return;
   // Copy the variables now. When the save is written, later commands may already have changed them, and these
   // commands run again when the story resumes at this position.
   Engine::Variables variables = engine.GetVariables();
   variables.erase(SaveData::NickNameVariable);
   // Compare the variables, too: the story can return to the same command with different values.
-  const bool isUnchanged = record.data->commandId == commandId && record.data->variables == variables;
-  record.data->commandId = commandId;
+  const bool isUnchanged = record.data->commandId == resumeCommandId && record.data->variables == variables;
+  record.data->commandId = resumeCommandId;
   record.data->variables = std::move(variables);
   if (!delayWrite) {
     // Save even an unchanged position: an earlier, delayed write of it may still be pending.

@@ -11,7 +11,7 @@ namespace Plotvane {
 PlaySessionController::PlaySessionController(Environment environment) : environment(environment) {
   environment.stage.storyPlayer.content->SetListener(this);
   environment.stage.presenter->SetListener(this);
-  environment.stage.storyPlayer.engine.onDecision = [this](const Engine::Target& next) {
+  environment.stage.storyPlayer.engine.onDecision = [this](const Engine::JumpTarget& next) {
     SaveAndUploadPosition(next);
   };
   // Save the backlog, the list of texts already shown, together with the player's position.
@@ -52,9 +52,8 @@ void PlaySessionController::HideHeadersAndMenuButtons() {
   SetMenuButtonsVisibleAtChapterEnd(false);
 }
 
-void PlaySessionController::SetFlagAndUpdateMenu(bool& flag, bool visible) {
+void PlaySessionController::UpdateMenuButtonsAfterUIChange() {
   wasTapIgnored = false;
-  flag = visible;
   UpdateMenuButtons();
 }
 
@@ -65,14 +64,14 @@ void PlaySessionController::UpdateMenuButtons() {
 
 // --- Saving the position
 
-void PlaySessionController::SavePosition(const Engine::Target& resumeTarget, bool delayWrite) {
+void PlaySessionController::SavePosition(const Engine::JumpTarget& resumeTarget, bool delayWrite) {
   // The story can't resume at a command that the chapter doesn't have.
   if (resumeTarget && !environment.stage.storyPlayer.engine.HasCommand(*resumeTarget)) return;
   environment.stage.storyPlayer.backlog->SetResumePosition(resumeTarget);
   environment.saves.SetCommand(resumeTarget, delayWrite);
 }
 
-void PlaySessionController::SaveAndUploadPosition(const Engine::Target& nextTarget) {
+void PlaySessionController::SaveAndUploadPosition(const Engine::JumpTarget& nextTarget) {
   SavePosition(nextTarget, /*delayWrite=*/false);
   uploadSave();
 }
@@ -85,7 +84,7 @@ void PlaySessionController::ShowSaveFailureOnce() {
 
 // --- Events of the story
 
-void PlaySessionController::OnInput(const Engine::Target& nextCommandId) {
+void PlaySessionController::OnInput(const Engine::JumpTarget& nextCommandId) {
   SavePosition(nextCommandId, /*delayWrite=*/true);
 }
 

@@ -52,7 +52,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
  private:
   // Implementation of Content::IListener
 
-  void OnInput(const Engine::Target& nextCommandId) override;
+  void OnInput(const Engine::JumpTarget& nextCommandId) override;
   bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
                 const std::string& productId) override;
   void OnYesNoAnswer(const std::string& nextCommandId) override { SaveAndUploadPosition(nextCommandId); }
@@ -70,26 +70,39 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   int GetPremiumPrice(const std::string& productId) override;
   void BuyPremium(const std::string& productId, std::function<void()> onBought) override;
   std::string GetBacklogText() override;
-  void OnTextBoxVisible(bool isNowVisible) override { SetFlagAndUpdateMenu(textBoxVisible, isNowVisible); }
-  void OnChoicesVisible(bool isNowVisible) override { SetFlagAndUpdateMenu(choicesVisible, isNowVisible); }
-  void OnBacklogVisible(bool isNowVisible) override { SetFlagAndUpdateMenu(backlogVisible, isNowVisible); }
-  void OnQuickTimeGameVisible(bool isNowVisible) override {
-    SetFlagAndUpdateMenu(quickTimeVisible, isNowVisible);
+  void OnTextBoxVisible(bool isNowVisible) override {
+    textBoxVisible = isNowVisible;
+    UpdateMenuButtonsAfterUIChange();
+  }
+  void OnChoicesVisible(bool isNowVisible) override {
+    choicesVisible = isNowVisible;
+    UpdateMenuButtonsAfterUIChange();
+  }
+  void OnBacklogVisible(bool isNowVisible) override {
+    backlogVisible = isNowVisible;
+    UpdateMenuButtonsAfterUIChange();
+  }
+  void OnQuickTimeGameStartOrEnd(bool isRunning) override {
+    quickTimeVisible = isRunning;
+    UpdateMenuButtonsAfterUIChange();
   }
 
   void HideHeadersAndMenuButtons();
-  /// Sets a member such as `textBoxVisible`, and shows or hides the menu buttons accordingly.
-  void SetFlagAndUpdateMenu(bool& flag, bool visible);
+  /// Called when a part of the game UI, such as the text box, was shown or hidden.
+  void UpdateMenuButtonsAfterUIChange();
   /// Shows or hides the menu buttons while the player decides how to continue after a chapter.
-  void SetMenuButtonsVisibleAtChapterEnd(bool visible) { SetFlagAndUpdateMenu(chapterEndVisible, visible); }
+  void SetMenuButtonsVisibleAtChapterEnd(bool visible) {
+    chapterEndVisible = visible;
+    UpdateMenuButtonsAfterUIChange();
+  }
   /// Shows the menu buttons while the player reads or chooses, but not during a quick-time event.
   void UpdateMenuButtons();
 
   /// Saves the position, the command at which the story will resume, on this device. `delayWrite`: whether to
   /// debounce the write.
-  void SavePosition(const Engine::Target& resumeTarget, bool delayWrite);
+  void SavePosition(const Engine::JumpTarget& resumeTarget, bool delayWrite);
   /// Like `SavePosition`, but without a delay, and also uploads the save to the server.
-  void SaveAndUploadPosition(const Engine::Target& nextTarget);
+  void SaveAndUploadPosition(const Engine::JumpTarget& nextTarget);
   /// Shows an error once per session: while the disk is full, every save fails.
   void ShowSaveFailureOnce();
 
@@ -106,17 +119,18 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   // Functions that end, restart and change chapters (ChapterEnds.cpp)
 
   Task<> HandleChapterEnd();
-  Task<std::optional<GameService::ChapterEnd>> SendChapterEnd();
-  Task<> ShowChapterBonus(GameService::ChapterEnd end);
+  Task<std::optional<GameService::ChapterBonus>> SendChapterEnd();
+  Task<> ShowChapterBonus(GameService::ChapterBonus bonus);
   void ShowChapterEndMenu();
   void ShowEpisodeEndMenu(bool isLastEpisode);
-  void OpenAppList(const char* analyticsLinkName);
+  void OpenOtherAppsPage(const char* analyticsLinkName);
 
+  /// False if the episode selection was opened in a language that the player hasn't played yet.
+  bool HasSave() const { return environment.saves.GetSaveData().has_value(); }
   Task<> PlayNextChapter();
   Task<> RestartChapter(std::string confirmationTextKey);
   Task<> RestartEpisode();
-  int TicketsForChapterRestart() const;
-  Task<bool> EnsureReadyForPayment();
+  int ChapterRestartTicketPrice() const;
   Task<> FetchNewSaveAndPlay(Task<Result<GameService::NewSave>> newSaveRequest);
 
   Task<> JumpToChapter(std::string chapterId);

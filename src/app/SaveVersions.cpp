@@ -15,7 +15,7 @@ std::string DigestOf(const SaveData& save) {
 
 }  // namespace
 
-void SaveVersions::Load(const std::string& language, const std::string& userId) {
+void SaveVersions::LoadFromFile(const std::string& language, const std::string& userId) {
   const std::string file = language + "/save.notes";
   if (path == file && record.userId == userId) return;
   path = file;
@@ -31,7 +31,7 @@ SaveVersions::Version SaveVersions::GetLastSyncedVersion(int serverEpisodeId) co
   return found == record.episodes.end() ? Version() : found->second;
 }
 
-int SaveVersions::GetOrAssignRevision(int serverEpisodeId, const SaveData& save) {
+int SaveVersions::AssignNextRevisionIfChanged(int serverEpisodeId, const SaveData& save) {
   const Version last = GetLastSyncedVersion(serverEpisodeId);
   const bool isUnchanged = last.digest == DigestOf(save);
   return isUnchanged ? last.revision : AssignNextRevision(serverEpisodeId, save);
@@ -41,7 +41,7 @@ int SaveVersions::AssignNextRevision(int serverEpisodeId, const SaveData& save) 
   const int revision = GetLastSyncedVersion(serverEpisodeId).revision + 1;
   Set(serverEpisodeId, {.revision = revision, .digest = DigestOf(save)});
   // Store the revision before the upload: the process may be killed before the response arrives.
-  Write();
+  WriteToFile();
   return revision;
 }
 
@@ -49,7 +49,7 @@ SaveVersions::Version SaveVersions::VersionOf(const Records::ProgressRecord& ser
   return {.revision = serverSave.command_id, .digest = SaveDataJson::Digest(serverSave.data.value_or(""))};
 }
 
-void SaveVersions::ContinueFrom(const Records::ProgressRecord& serverSave) {
+void SaveVersions::SetLastSyncedSave(const Records::ProgressRecord& serverSave) {
   Set(serverSave.episode_id, VersionOf(serverSave));
 }
 
@@ -63,7 +63,7 @@ bool SaveVersions::IsLocalSaveNewest(const std::optional<Records::ProgressRecord
          IsLastSyncedSave(*serverSave);
 }
 
-void SaveVersions::Write() const {
+void SaveVersions::WriteToFile() const {
   if (path.empty()) return;
   // If the save itself couldn't be written, for example because the disk is full, don't store its version
   // either: the old save on the disk would look up to date. With `savePath` as the required file,

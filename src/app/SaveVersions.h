@@ -24,7 +24,7 @@ class SaveVersions {
 
   /// Loads the file with the versions of the player's saves in one language. Does nothing if it is already
   /// loaded.
-  void Load(const std::string& language, const std::string& userId);
+  void LoadFromFile(const std::string& language, const std::string& userId);
 
   // `serverEpisodeId` is the `episode_id` of the server's records.
 
@@ -33,17 +33,17 @@ class SaveVersions {
 
   /// Returns the revision with which a save is uploaded. An unchanged save keeps its revision: a higher one
   /// could replace a newer save from another device.
-  int GetOrAssignRevision(int serverEpisodeId, const SaveData& save);
+  int AssignNextRevisionIfChanged(int serverEpisodeId, const SaveData& save);
   /// Returns a new revision, even if the save is unchanged. Use this for requests that end or start a
   /// chapter: the server may refuse a revision that it already has, and the story can't continue until the
   /// request succeeds.
   int AssignNextRevision(int serverEpisodeId, const SaveData& save);
 
-  /// Makes the server's save the last synced one, so that the next revision follows its revision. Call
-  /// `Write` to store this on the disk.
-  void ContinueFrom(const Records::ProgressRecord& serverSave);
+  /// Records that the server's save is the last synced one, so that the next revision follows its revision.
+  /// Call `WriteToFile` to store this on the disk.
+  void SetLastSyncedSave(const Records::ProgressRecord& serverSave);
   /// Writes the versions to the file asynchronously.
-  void Write() const;
+  void WriteToFile() const;
 
   /// Whether the server's save is the last one that this device sent or received.
   bool IsLastSyncedSave(const Records::ProgressRecord& serverSave) const;

@@ -64,7 +64,7 @@ class Stage {
  private:
   Stage(Window& window, const StoryPlayer::Services& services, const Options& options,
         std::shared_ptr<const Font> font);
-  void RegisterModules();
+  void RegisterEngineModules();
   RenderTargetPtr SnapshotAndReplaceScene(const Drama::Scene2DData& layout);
   ErrorMessage CreateScreens(const Options& options);
 
@@ -73,7 +73,7 @@ class Stage {
   void StepEngine(float seconds, const Input& input, const Ui::InputResult& uiResult);
   bool ShouldSimulateTap(const Input& input, const Ui::InputResult& uiResult) const;
   FrameInput MakeStoryInput(float seconds, const Input& input, const Ui::InputResult& uiResult) const;
-  void AddTapOnObjectActivatedByKeyboard(FrameInput& storyInput);
+  void ConvertKeyboardActivationToTap(FrameInput& storyInput);
   /// Passes the scene's clickable objects to the UI, which makes them selectable by keyboard.
   void UpdateClickables();
   void AdvanceMemoryTrimTimer(float secondsSinceLastFrame);

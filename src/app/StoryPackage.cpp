@@ -32,7 +32,7 @@ int StoryPackage::ServerEpisodeIdForChapter(const std::optional<std::string>& ch
   return isListed ? (*serverEpisodes)[position->episode].episode_id : 0;
 }
 
-int StoryPackage::EpisodeNumber(const std::optional<std::string>& chapterId) const {
+int StoryPackage::EpisodeNumberForChapter(const std::optional<std::string>& chapterId) const {
   const auto position = FindChapter(chapterId);
   return position ? static_cast<int>(position->episode) + 1 : 0;
 }

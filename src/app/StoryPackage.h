@@ -38,7 +38,7 @@ struct StoryPackage {
   /// The id of the chapter's episode on the server. 0 if unknown.
   int ServerEpisodeIdForChapter(const std::optional<std::string>& chapterId) const;
   /// The 1-based number of the chapter's episode. 0 if the story doesn't have the chapter.
-  int EpisodeNumber(const std::optional<std::string>& chapterId) const;
+  int EpisodeNumberForChapter(const std::optional<std::string>& chapterId) const;
   /// The 1-based number of the chapter in its episode. 0 if the story doesn't have the chapter.
   int ChapterNumber(const std::optional<std::string>& chapterId) const;
 

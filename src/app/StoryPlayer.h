@@ -58,8 +58,8 @@ class StoryPlayer {
 
   // The two steps of `Play`.
 
-  /// Loads the save's chapter. If the story no longer has the saved command, the chapter will start from its
-  /// beginning.
+  /// Loads the chapter of a save. If the story no longer has the command at which the save continues, the
+  /// chapter will start from its beginning.
   Task<Result<>> Load(const Drama::DramaData& story, SaveData save);
   /// Starts the loaded chapter. The task ends when the chapter's first state is visible.
   Task<> StartLoadedChapter();
@@ -79,7 +79,7 @@ class StoryPlayer {
   const Services services;
   Scheduler& scheduler;
   /// The command at which the loaded chapter starts. Without a value, it starts from its beginning.
-  Engine::Target startPosition;
+  Engine::JumpTarget startPosition;
   /// The result of `replaceScene`, such as a snapshot of the previous scene. Released when the chapter
   /// starts.
   std::shared_ptr<const void> previousScene;

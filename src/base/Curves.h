@@ -54,9 +54,9 @@ inline float Circ(float t) {
   return 1 - std::sqrt(std::max(0.0F, 1 - t * t));
 }
 
-/// An oscillation that grows towards the end. Starts near 0, but not exactly there. `PeriodPercent`: the
-/// oscillation's period in percent of the whole duration. It is a template parameter because a `Curve` takes
-/// only the progress.
+/// An elastic curve: an oscillation whose amplitude grows towards the end. At the start, its value is close
+/// to 0, but not exactly 0. `PeriodPercent`: the period of the oscillation in percent of the animation's
+/// duration.
 template <int PeriodPercent>
 float Elastic(float t) {
   constexpr float period = PeriodPercent / 100.0F;

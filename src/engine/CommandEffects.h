@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/CommandTimeline.h"
+#include "engine/Module.h"
 #include "resources/LoadableResource.h"
 #include "story/Command.h"
 
@@ -20,6 +21,8 @@ namespace Plotvane {
 /// `TryAddToTimeline`.
 class CommandEffects {
  public:
+  using IsHandled = Engine::Module::IsHandled;
+
   /// Condition for running an effect. A jump fast-forwards through the commands before its target, so that
   /// the scene looks as if they had been played; some effects must not run then.
   enum class RunPolicy {
@@ -67,27 +70,28 @@ class CommandEffects {
 
   /// Registers a function that adds the timeline entries of a command, for commands that need more than one
   /// event. The function is called while the command's state is being prepared.
-  template <class CommandType, class AddEntries>
-  void RegisterCommandHandler(AddEntries addEntries) {
+  template <class CommandType, class Function>
+  void RegisterCommandHandler(Function addToTimeline) {
     handlers.push_back(
         {[](const Command& command) { return dynamic_cast<const CommandType*>(&command) != nullptr; },
          [=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-           addEntries(timeline, std::dynamic_pointer_cast<CommandType>(command), resources);
+           addToTimeline(timeline, std::dynamic_pointer_cast<CommandType>(command), resources);
          }});
   }
 
-  /// Adds the effect of a command to the timeline. Returns false if no effect is registered for its type.
-  bool TryAddToTimeline(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const {
+  /// Adds the effect of a command to the timeline, if one is registered for the command's type.
+  IsHandled TryAddToTimeline(CommandTimeline& timeline, const CommandPtr& command,
+                             IResources& resources) const {
     const std::size_t index = FindHandler(*command);
-    if (index == handlers.size()) return false;
-    handlers[index].addEntries(timeline, command, resources);
-    return true;
+    if (index == handlers.size()) return IsHandled::No;
+    handlers[index].addToTimeline(timeline, command, resources);
+    return IsHandled::Yes;
   }
 
  private:
   struct Handler {
     bool (*matches)(const Command&);
-    std::function<void(CommandTimeline&, const CommandPtr&, IResources&)> addEntries;
+    std::function<void(CommandTimeline&, const CommandPtr&, IResources&)> addToTimeline;
   };
 
   /// Adds an event to the timeline that runs the effect of a story command at the command's start time. Jumps

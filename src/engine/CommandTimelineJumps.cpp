@@ -14,6 +14,7 @@
 // for the segments that the player has read.
 
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -37,14 +38,14 @@ void CommandTimeline::JumpImpl(const JumpTarget& targetID, bool playAfterJump) {
 
 // Performs a jump immediately. If a callback requests another jump meanwhile, that one follows afterwards.
 void CommandTimeline::PerformJump(const JumpRequest& jump) {
-  DeferJumpAndClearDuring([&] {
+  RunWithDeferredJumps([&] {
     if (jump.targetID) {
       JumpToEntry(*jump.targetID, jump.playAfterJump);
     } else {
       JumpToStart(jump.playAfterJump);
     }
-    // The jump can replay the event that has requested it. Ignore the repeated request, which could otherwise
-    // cause an infinite loop.
+    // If the jump has replayed the event that requested it, the event has requested the same jump again.
+    // Ignore this request: performing it could cause an infinite loop.
     const bool isRequestedAgain = deferredJump && deferredJump->targetID == jump.targetID;
     if (isRequestedAgain) deferredJump.reset();
   });
@@ -80,24 +81,24 @@ void CommandTimeline::JumpToEntry(const std::string& id, bool playAfterJump) {
   }
 }
 
-// Continues a saved game at the entry `entryId`. `passedSegments`: the indexes of the segments that the
-// player has passed on the way there.
-void CommandTimeline::Resume(const std::string& entryId, const std::vector<std::size_t>& passedSegments) {
-  StorePassedSegments(passedSegments);
+// Continues a saved game at the entry `entryId`. `segmentPath`: the indexes of the segments that the player
+// went through to get there.
+void CommandTimeline::Resume(const std::string& entryId, const std::vector<std::size_t>& segmentPath) {
+  StoreSegmentPath(segmentPath);
   const std::optional<EntryPosition> target = FindEntry(entryId);
   // In the first segment, no jump is needed: the new timeline plays from its start anyway.
   if (!target || target->segment == 0) return;
-  DeferJumpAndClearDuring([&] {
+  RunWithDeferredJumps([&] {
     PlayRestOfSegment(PlayMode::ReplaySegment);
     FastForwardTo(*target, /*firstSegment=*/currentSegment + 1, /*playAfterJump=*/true);
   });
 }
 
-// For each of the `passedSegments`, stores the segment from which the player entered it. Jumps back are
-// ignored: `JumpToEntry` doesn't store them either.
-void CommandTimeline::StorePassedSegments(const std::vector<std::size_t>& passedSegments) {
-  for (std::size_t i = 1; i < passedSegments.size(); ++i) {
-    const std::size_t from = passedSegments[i - 1], to = passedSegments[i];
+// Stores for each segment of the path from which other segment the player entered it. Jumps back are ignored:
+// `JumpToEntry` doesn't store them either.
+void CommandTimeline::StoreSegmentPath(const std::vector<std::size_t>& segmentPath) {
+  for (std::size_t i = 1; i < segmentPath.size(); ++i) {
+    const std::size_t from = segmentPath[i - 1], to = segmentPath[i];
     const bool isForwardJump = from < to;
     if (isForwardJump && to < segments.size()) segments[to].enteredFrom = from;
   }
@@ -118,9 +119,9 @@ void CommandTimeline::FastForwardTo(const EntryPosition& target, std::size_t fir
   std::span<const TimelineEntry> targetEntries = segments[target.segment].Entries();
   const int targetMs = targetEntries[target.entry].startMs;
 
-  const std::vector<bool> isRead = GetSegmentReadFlags(target.segment);
+  const std::set<std::size_t> path = GetSegmentPathTo(target.segment);
   for (std::size_t i = firstSegment; i < target.segment; ++i) {
-    const PlayMode segmentMode = isRead[i] ? PlayMode::ReplaySegment : PlayMode::SkipSegment;
+    const PlayMode segmentMode = path.contains(i) ? PlayMode::ReplaySegment : PlayMode::SkipSegment;
     // Play up to `targetMs`, not only to the segment's end: callbacks are told how late they run, so that
     // sounds which would have ended by now don't play.
     FastForwardSegment(i, segmentMode, segments[i].Entries(), targetMs);
@@ -141,12 +142,12 @@ void CommandTimeline::FastForwardSegment(std::size_t index, PlayMode newMode,
   FastForwardEntries(entries, segments[index].FastForwardStartMs(), toMs, isPlaybackCanceled);
 }
 
-// Returns for each segment up to `lastSegment` whether the player read it on the way there.
-std::vector<bool> CommandTimeline::GetSegmentReadFlags(std::size_t lastSegment) const {
-  std::vector<bool> isRead(lastSegment + 1);
-  for (std::size_t i = lastSegment; i != 0; i = segments[i].enteredFrom) isRead[i] = true;
-  isRead[0] = true;
-  return isRead;
+// Returns the indexes of the segments that the player went through to get to `targetSegment`, including both
+// ends of the path.
+std::set<std::size_t> CommandTimeline::GetSegmentPathTo(std::size_t targetSegment) const {
+  std::set<std::size_t> path{0};
+  for (std::size_t i = targetSegment; i != 0; i = segments[i].enteredFrom) path.insert(i);
+  return path;
 }
 
 // Decides what happens to the entries that are still due when a callback requests a jump. It depends on the
@@ -155,7 +156,7 @@ std::vector<bool> CommandTimeline::GetSegmentReadFlags(std::size_t lastSegment) 
 // - a later segment: they are fast-forwarded, like the rest of the current segment
 // - the current segment: they are played normally
 void CommandTimeline::PrepareForJump(const JumpTarget& targetID) {
-  // Outside of callbacks, all entries that are due have already been played.
+  // Outside of callbacks, no entries are still due, so there is nothing to decide.
   if (!IsInsideCallback()) return;
   const EntryPosition timelineStart{.segment = 0, .entry = 0};
   const std::optional<EntryPosition> target = targetID ? FindEntry(*targetID) : timelineStart;

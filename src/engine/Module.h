@@ -16,14 +16,16 @@ struct PlaybackSettings;
 /// The timeline of a state shares ownership of the modules, so a module can outlive its registration.
 class Engine::Module {
  public:
+  /// Whether a module handles a command.
+  enum class IsHandled { No, Yes };
+
   virtual ~Module() = default;
   /// Called with false when `PauseEngine` stops the engine, and with true when the engine resumes.
   virtual void SetActive(bool /*active*/) {}
   /// Requests the resources that the commands need. Called before the timeline of a state is built.
   virtual void PrepareResources(const CommandList& /*commands*/, IResourceRequests& /*requests*/) {}
-  /// Adds the effect of a command to the timeline. Returns false if the module doesn't handle this type of
-  /// command.
-  virtual bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) = 0;
+  /// Adds the effect of a command to the timeline, if the module handles this type of command.
+  virtual IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) = 0;
   /// Called when the engine switches to a new state, again right before the state's first commands run, and
   /// whenever its timeline is replayed from the start.
   virtual void OnStateStart(CommandTimeline& /*timeline*/, const CommandList& /*commands*/,
@@ -41,7 +43,7 @@ class Engine::InputHandler {
   virtual bool IsBlockingInput() = 0;
   /// Handles a tap. The position is in pixels from the lower-left corner, or (-1, -1) for a tap simulated by
   /// `QueueTap`. Returns true if the module consumes the tap: other modules then don't receive it.
-  virtual bool OnInput(int x, int y, int screenWidth, int screenHeight) = 0;
+  virtual bool OnInput(int tapX, int tapY, int screenWidth, int screenHeight) = 0;
 };
 
 class Engine::VariablesListener {
@@ -67,7 +69,9 @@ class Engine::PlaybackSettingsListener {
 class Engine::View {
  public:
   virtual ~View() = default;
-  virtual int GetDepth() = 0;
+  /// Position in the order in which the views are drawn.
+  using DrawOrder = int;
+  virtual DrawOrder GetDepth() = 0;
   virtual void RenderTo(const std::shared_ptr<RenderTarget>& target) = 0;
   virtual void SetVisible(bool visible) = 0;
 };

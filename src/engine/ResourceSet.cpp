@@ -9,7 +9,7 @@
 namespace Plotvane {
 namespace {
 
-std::string MakeKey(const KeyParts& keyParts) {
+std::string JoinKeyParts(const ResourceKey& keyParts) {
   std::string key;
   for (std::size_t i = 0; i < keyParts.size(); ++i) {
     if (i > 0) key += "@";
@@ -30,8 +30,8 @@ auto OnlyOnce(Callback callback) {
 
 }  // namespace
 
-void ResourceSet::RequestResource(const KeyParts& keyParts, const LoaderFactory& createLoader) {
-  std::string key = MakeKey(keyParts);
+void ResourceSet::RequestResource(const ResourceKey& keyParts, const LoaderFactory& createLoader) {
+  std::string key = JoinKeyParts(keyParts);
   if (progress || key.empty() || entries.contains(key)) return;
   entries.emplace(std::move(key), Entry{.keyParts = keyParts, .resource = createLoader()});
 }
@@ -40,9 +40,9 @@ void ResourceSet::SetCacheCapacity(std::type_index loader, int maxCachedResource
   typeCaches[loader].capacity = maxCachedResources;
 }
 
-LoadableResourceBase* ResourceSet::GetResource(const KeyParts& keyParts) {
+LoadableResourceBase* ResourceSet::GetResource(const ResourceKey& keyParts) {
   if (progress) return nullptr;
-  const std::string key = MakeKey(keyParts);
+  const std::string key = JoinKeyParts(keyParts);
   auto entry = entries.find(key);
   if (entry == entries.end()) return nullptr;
   LoadableResourceBase& resource = *entry->second.resource;

@@ -32,7 +32,7 @@ class ResourceSet : public IResources, public IResourceRequests {
 
  private:
   struct Entry {
-    KeyParts keyParts;
+    ResourceKey keyParts;
     bool started = false;
     bool isLoaded = false;
     std::unique_ptr<LoadableResourceBase> resource;
@@ -50,9 +50,9 @@ class ResourceSet : public IResources, public IResourceRequests {
     std::function<void()> onLoaded;
   };
 
-  void RequestResource(const KeyParts& keyParts, const LoaderFactory& createLoader) override;
+  void RequestResource(const ResourceKey& keyParts, const LoaderFactory& createLoader) override;
   void SetCacheCapacity(std::type_index loader, int maxCachedResources) override;
-  LoadableResourceBase* GetResource(const KeyParts& keyParts) override;
+  LoadableResourceBase* GetResource(const ResourceKey& keyParts) override;
   void Touch(TypeCache& cache, const std::string& key);
 
   void LoadEntry(const std::string& key, Entry& entry);

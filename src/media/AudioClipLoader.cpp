@@ -42,9 +42,9 @@ AudioFormat AudioClipLoader::DetectFormat(ByteView file) {
   return AudioFormat::Mp3;
 }
 
-/// Loads the sound file with the name `keyParts[0]`. If that fails, `value` stays null.
-void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
-  const std::string& name = keyParts.front();
+/// Loads the sound file with the name `key[0]`. If that fails, `value` stays null.
+void AudioClipLoader::Load(const ResourceKey& key, std::function<void()> onLoaded) {
+  const std::string& name = key.front();
   const PendingClipPtr pending(new PendingClip{.name = name, .isStreamed = isStreamed});
   const Callback onFinished = WrapWithAliveCheck([this, pending, onLoaded = std::move(onLoaded)] {
     if (!pending->clip) Log::Warning("Unable to load sound \"" + pending->name + "\": " + pending->error);

@@ -14,7 +14,7 @@ class AudioClipLoader : public LoadableResource<const AudioClip> {
   explicit AudioClipLoader(Media& media) : AudioClipLoader(media, /*isStreamed=*/false) {}
   ~AudioClipLoader() override { AudioClipLoader::Release(); }
 
-  void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
+  void Load(const ResourceKey& key, std::function<void()> onLoaded) override;
   /// Also stops all playbacks of the clip.
   void Release() override;
 

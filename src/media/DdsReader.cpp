@@ -103,8 +103,8 @@ bool HasValidSize(const Header& header) {
          header.MipLevels() <= Images::MaxMipLevels(header.width, header.height);
 }
 
-/// Copies the pixels of an image in all its sizes (mip levels), without the `skippedLevels` largest ones.
-/// Returns no value if the file is too short.
+/// Copies the mip levels of an image, except for the `skippedLevels` largest ones. Returns no value if the
+/// file is too short.
 std::optional<Image> CopyMipLevels(ByteView file, const Header& header, PixelFormat format,
                                    int skippedLevels) {
   const int width = static_cast<int>(header.width), height = static_cast<int>(header.height);

@@ -21,13 +21,13 @@ std::optional<Image> Decode(ByteView file);
 namespace JpegReader {
 bool IsJpeg(ByteView file);
 /// Decodes the image at a lower resolution if it appears smaller on screen.
-std::optional<Image> Decode(ByteView file, const ImageVisibility& neededPixels = {});
+std::optional<Image> Decode(ByteView file, const ImageVisibility& predictedVisibility = {});
 }  // namespace JpegReader
 
 namespace WebpReader {
 bool IsWebp(ByteView file);
 /// Like `JpegReader::Decode`, but also crops the image to its visible area. Animations aren't supported.
-std::optional<Image> Decode(ByteView file, const ImageVisibility& neededPixels = {});
+std::optional<Image> Decode(ByteView file, const ImageVisibility& predictedVisibility = {});
 }  // namespace WebpReader
 
 /// Only detects HEIC files, so that no other reader tries to decode them. Decoding isn't supported.

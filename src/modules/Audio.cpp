@@ -145,8 +145,9 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
   StopFade();
   isStopPending = false;
   if (clip->Name() == ClipName()) {
+    if (clip != source.Clip()) SwitchToReloadedClip(std::move(clip));
     // If this clip was fading, it returns to full volume. From silence, this takes the whole time.
-    ContinueCurrentClip(std::move(clip), fadeSeconds);
+    ContinueCurrentClip(fadeSeconds);
   } else if (IsInstant(fadeSeconds)) {
     StartClip(std::move(clip));
     SetVolume(1);
@@ -161,16 +162,17 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
   }
 }
 
-// Continues the current clip. If its file has been loaded again for a new state of the story, `clip` is a
-// copy: switches to it without changing the playback position.
-void Audio::FadingChannel::ContinueCurrentClip(AudioClip::Pointer clip, float fadeInSeconds) {
-  const bool isCopy = clip != source.Clip();
-  if (isCopy) {
-    const std::int64_t position = source.PositionInFrames();
-    source.SetClip(std::move(clip));
-    source.SetPosition(position);
-  }
-  if (isCopy || !isPlaying) source.Play();
+// Replaces the current clip with a copy of it, without changing the playback position. This happens if the
+// clip's file has been loaded again for a new state of the story.
+void Audio::FadingChannel::SwitchToReloadedClip(AudioClip::Pointer reloadedClip) {
+  const std::int64_t position = source.PositionInFrames();
+  source.SetClip(std::move(reloadedClip));
+  source.SetPosition(position);
+  if (isPlaying) source.Play();
+}
+
+void Audio::FadingChannel::ContinueCurrentClip(float fadeInSeconds) {
+  if (!isPlaying) source.Play();
   isPlaying = true;
   // If a fade was interrupted, return to full volume.
   if (volume >= 1) return;
@@ -209,7 +211,7 @@ void Audio::FadingChannel::ApplyPendingStop() {
 
 // Advances the fade-in or fade-out by one frame.
 void Audio::FadingChannel::UpdateFade(float seconds) {
-  if (fade == Fade::Out && volume <= 0) FinishFadeOut();  // may start to fade in the next clip
+  if (fade == Fade::Out && volume <= 0) OnFadeOutFinished();  // may start to fade in the next clip
   if (fade == Fade::In && volume >= 1) StopFade();
 
   if (fade == Fade::Out) {
@@ -219,7 +221,7 @@ void Audio::FadingChannel::UpdateFade(float seconds) {
   }
 }
 
-void Audio::FadingChannel::FinishFadeOut() {
+void Audio::FadingChannel::OnFadeOutFinished() {
   RemoveClip();
   if (!nextClip) return StopFade();
   StartClip(std::move(nextClip));

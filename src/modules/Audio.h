@@ -21,7 +21,7 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
 
   void SetActive(bool active) override;
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
     return effects.TryAddToTimeline(timeline, command, resources);
   }
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
@@ -54,14 +54,15 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
    private:
     enum class Fade { None, In, Out };
 
-    void ContinueCurrentClip(AudioClip::Pointer clip, float fadeInSeconds);
+    void SwitchToReloadedClip(AudioClip::Pointer reloadedClip);
+    void ContinueCurrentClip(float fadeInSeconds);
     void StartClip(AudioClip::Pointer clip);
     void RemoveClip();
     /// Replaces the current fade. Discards the clip that was to follow it.
     void StartFade(Fade newFade, float durationSeconds);
     void StopFade() { StartFade(Fade::None, 0); }
     /// Removes the faded clip and starts the next one, if any.
-    void FinishFadeOut();
+    void OnFadeOutFinished();
     void SetVolume(float newVolume);
 
     AudioSource source;

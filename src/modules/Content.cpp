@@ -72,8 +72,9 @@ void Content::SetListener(IListener* newListener) {
   listener = newListener ? newListener : &nullListener;
 }
 
-bool Content::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-  return uiHost && effects.TryAddToTimeline(timeline, command, resources);
+Content::IsHandled Content::Apply(CommandTimeline& timeline, const CommandPtr& command,
+                                  IResources& resources) {
+  return uiHost ? effects.TryAddToTimeline(timeline, command, resources) : IsHandled::No;
 }
 
 // Clears everything that belongs to the previous state.
@@ -178,22 +179,21 @@ void Content::AddPopupToTimeline(CommandTimeline& timeline, const std::shared_pt
   // Turn off auto mode now, while the timeline is being built: until it is turned on again, the texts before
   // the pop-up don't advance automatically either.
   InterruptAutoMode();
-  const std::string markerId = Command::NewId();
-  timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, markerId](float) {
-    if (!timeline.IsFastForwarding()) ShowPopup(*popup, markerId);
+  const std::string nextSegmentId = Command::NewId();
+  timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, nextSegmentId](float) {
+    if (!timeline.IsFastForwarding()) ShowPopup(*popup, nextSegmentId);
   });
-  // Begin a new segment, because the clock stops at the end of the current one. Closing the pop-up jumps to
-  // the marker in the new segment.
-  timeline.AddSegment();
-  timeline.AddMarker(markerId);
+  // End the segment here, so that the clock stops while the pop-up is open. Closing the pop-up jumps to the
+  // next segment.
+  timeline.AddSegment(nextSegmentId);
 }
 
-void Content::ShowPopup(const UI::Popup& popup, const std::string& targetOnClose) {
+void Content::ShowPopup(const UI::Popup& popup, const std::string& jumpTargetOnClose) {
   if (!uiHost) return;
   ++openPopups;
-  uiHost->ShowMessage(popup.title, popup.text, [this, targetOnClose] {
+  uiHost->ShowMessage(popup.title, popup.text, [this, jumpTargetOnClose] {
     --openPopups;
-    RequestJump(targetOnClose);
+    RequestJump(jumpTargetOnClose);
     if (!hasOptions) ResumeAutoMode();
   });
 }
@@ -207,7 +207,7 @@ void Content::ShowYesNoDialog(const UI::PopupYesNo& question) {
       [this, target = question.nextNoID] { ContinueAfterYesNoAnswer(target); });
 }
 
-void Content::ContinueAfterYesNoAnswer(const Engine::Target& target) {
+void Content::ContinueAfterYesNoAnswer(const Engine::JumpTarget& target) {
   --openPopups;
   if (!target || target->empty()) return;
   listener->OnYesNoAnswer(*target);
@@ -255,7 +255,7 @@ void Content::ApplyPlaybackSettings(const PlaybackSettings& settings) {
 
 // --- Drawing, which is left to the UI
 
-int Content::GetDepth() {
+Content::DrawOrder Content::GetDepth() {
   auto* view = dynamic_cast<Engine::View*>(uiHost);
   return view ? view->GetDepth() : 0;
 }

@@ -46,12 +46,12 @@ class Content : public Engine::Module,
   /// Hides the text box and stops the story until the next tap, unless it is already stopped.
   void PauseIfRunning();
 
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
+  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
   void UpdateModule(CommandTimeline& timeline, float seconds) override;
   std::shared_ptr<Engine::Module> Clone() const override;
 
-  int GetDepth() override;
+  DrawOrder GetDepth() override;
   void RenderTo(const std::shared_ptr<RenderTarget>& target) override;
   void SetVisible(bool visible) override;
 
@@ -60,7 +60,7 @@ class Content : public Engine::Module,
                          bool autoModeStaysOffAfterChoice) override;
   void OnVariablesChanged(const Engine::Variables& variables) override;
   bool IsBlockingInput() override;
-  bool OnInput(int x, int y, int screenWidth, int screenHeight) override;
+  bool OnInput(int tapX, int tapY, int screenWidth, int screenHeight) override;
 
  private:
   /// A `Choice` command defines a single option. Consecutive `Choice` commands form one choice.
@@ -81,10 +81,10 @@ class Content : public Engine::Module,
   void SelectOption(Option option);
   void RemoveOptions();
   void AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
-  /// When the player closes the pop-up, the story continues at the timeline entry `targetOnClose`.
-  void ShowPopup(const Commands::UI::Popup& popup, const std::string& targetOnClose);
+  /// When the player closes the pop-up, the story continues at the timeline entry `jumpTargetOnClose`.
+  void ShowPopup(const Commands::UI::Popup& popup, const std::string& jumpTargetOnClose);
   void ShowYesNoDialog(const Commands::UI::PopupYesNo& question);
-  void ContinueAfterYesNoAnswer(const Engine::Target& target);
+  void ContinueAfterYesNoAnswer(const Engine::JumpTarget& target);
   void CloseOptionsAndDialogs();
   /// Jumps to a command or state immediately or, if the engine isn't playing, as soon as it is.
   void RequestJump(const std::string& target);
@@ -171,7 +171,7 @@ class Content::IListener {
  public:
   virtual ~IListener() = default;
   /// Called when the player, or auto mode, continues after a wait. The story continues at `nextCommandId`.
-  virtual void OnInput(const Engine::Target& /*nextCommandId*/) {}
+  virtual void OnInput(const Engine::JumpTarget& /*nextCommandId*/) {}
   /// Called when the player selects an option. Return false to reject it: the choice then stays open.
   virtual bool OnChoice(const std::string& /*commandId*/, const std::string& /*nextCommandId*/,
                         const std::string& /*purchaseId*/) {
@@ -181,7 +181,7 @@ class Content::IListener {
   /// `nextCommandId`.
   virtual void OnYesNoAnswer(const std::string& /*nextCommandId*/) {}
   virtual void OnChapterEnd(const std::string& /*endCommandId*/) {}
-  virtual void OnJumpToChapter(const std::string& /*commandId*/, const std::string& /*nextChapterId*/) {}
+  virtual void OnJumpToChapter(const std::string& /*jumpCommandId*/, const std::string& /*nextChapterId*/) {}
   virtual void OnEpisodeEnd(const std::string& /*endCommandId*/) {}
   /// Called when the player pauses the story, which hides the text box, and when the story resumes.
   virtual void OnPause(bool /*paused*/) {}

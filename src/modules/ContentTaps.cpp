@@ -14,7 +14,7 @@ constexpr float MaxRemainingSeconds = 0.01f;
 }  // namespace
 
 // Handles a tap anywhere on the screen. Returns false if other modules may handle it.
-bool Content::OnInput(int /*x*/, int /*y*/, int /*screenWidth*/, int /*screenHeight*/) {
+bool Content::OnInput(int /*tapX*/, int /*tapY*/, int /*screenWidth*/, int /*screenHeight*/) {
   if (autoMode.IsEnabled() && autoMode.stopsOnTap) {
     SetAutoMode(false);
     // If the player has also paused the story, don't return yet: the same tap must end the pause.
@@ -57,7 +57,7 @@ bool Content::CompleteAnimationsAndText() {
 }
 
 void Content::ContinueAfterWait() {
-  const Engine::Target target = std::exchange(waitTarget, std::nullopt);
+  const Engine::JumpTarget target = std::exchange(waitTarget, std::nullopt);
   listener->OnInput(target);
   engine.Jump(target);
 }
@@ -85,7 +85,7 @@ void Content::UpdateModule(CommandTimeline& timeline, float) {
 }
 
 void Content::JumpToPendingTarget() {
-  const Engine::Target target = pendingTarget;
+  const Engine::JumpTarget target = pendingTarget;
   pendingTarget.reset();
   engine.Jump(target);
 }

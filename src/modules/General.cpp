@@ -7,12 +7,12 @@ namespace {
 
 using Commands::Jump, Commands::Condition, Commands::Expression;
 
-void JumpUnlessPaused(Engine& engine, const Engine::Target& target) {
+void JumpUnlessPaused(Engine& engine, const Engine::JumpTarget& target) {
   if (!engine.IsPaused()) engine.Jump(target);
 }
 
 void AssignUnlessPaused(Engine& engine, const Expression& assignment) {
-  if (!engine.IsPaused()) engine.ExecuteOnce(assignment, assignment.expression);
+  if (!engine.IsPaused()) engine.ExecuteOnce(assignment);
 }
 
 }  // namespace

@@ -40,17 +40,17 @@ void QuickTimeEvents::OnStateStart(CommandTimeline&, const CommandList&, IResour
 
 void QuickTimeEvents::UpdateModule(CommandTimeline&, float seconds) {
   const FrameInput& frame = engine.CurrentInput();
-  const bool isPressed = (frame.pointerPressed && frame.CursorWithinScreen()) || frame.spacePressed;
+  const bool wasJustPressed = (frame.pointerPressed && frame.CursorWithinScreen()) || frame.spacePressed;
   if (auto* const countGame = std::get_if<CountGame>(&currentGame)) {
-    UpdateGame(*countGame, seconds, isPressed);
+    UpdateGame(*countGame, seconds, wasJustPressed);
   } else if (auto* const rhythmGame = std::get_if<RhythmGame>(&currentGame)) {
-    UpdateGame(*rhythmGame, seconds, isPressed);
+    UpdateGame(*rhythmGame, seconds, wasJustPressed);
   }
 }
 
 template <class Game>
-void QuickTimeEvents::UpdateGame(Game& game, float seconds, bool isPressed) {
-  game.Update(seconds, isPressed);
+void QuickTimeEvents::UpdateGame(Game& game, float seconds, bool wasJustPressed) {
+  game.Update(seconds, wasJustPressed);
   // The engine ignores jumps while it prepares a state. Keep the finished game until the jump is possible.
   if (game.IsFinished() && !engine.IsPreparing()) FinishGame(game.Succeeded());
 }
@@ -59,7 +59,7 @@ void QuickTimeEvents::FinishGame(bool hasSucceeded) {
   Log::Info(hasSucceeded ? "finished! True" : "finished! False");
   currentGame.emplace<std::monostate>();
   // Copy the target: the jump may start another game, which overwrites the members.
-  const Engine::Target target = hasSucceeded ? successTarget : failTarget;
+  const Engine::JumpTarget target = hasSucceeded ? successTarget : failTarget;
   if (target) engine.ReportDecisionAndJump(target);
 }
 

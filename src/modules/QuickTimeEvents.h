@@ -16,7 +16,7 @@ class QuickTimeEvents : public Engine::Module {
   const QuickTimeGame& CurrentGame() const { return currentGame; }
 
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
     return effects.TryAddToTimeline(timeline, command, resources);
   }
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
@@ -26,7 +26,7 @@ class QuickTimeEvents : public Engine::Module {
   template <class GameCommand>
   void StartGame(const GameCommand& command, QuickTimeGame game);
   template <class Game>
-  void UpdateGame(Game& game, float seconds, bool isPressed);
+  void UpdateGame(Game& game, float seconds, bool wasJustPressed);
   /// Ends the current game and jumps to the command that its outcome leads to.
   void FinishGame(bool hasSucceeded);
 
@@ -34,7 +34,7 @@ class QuickTimeEvents : public Engine::Module {
   Media& media;
   CommandEffects effects;
   QuickTimeGame currentGame;
-  Engine::Target successTarget, failTarget;
+  Engine::JumpTarget successTarget, failTarget;
 };
 
 }  // namespace Plotvane

@@ -18,8 +18,8 @@ float PositiveOr(float value, float fallback) {
 
 }  // namespace
 
-void CountGame::Update(float seconds, bool isPressed) {
-  if (isPressed) ++pressCount;
+void CountGame::Update(float seconds, bool wasJustPressed) {
+  if (wasJustPressed) ++pressCount;
   timeLeft -= seconds;
 }
 
@@ -39,9 +39,9 @@ RhythmGame::RhythmGame(const RhythmCommand& newCommand, IResources& resources)
   }
 }
 
-void RhythmGame::Update(float seconds, bool isPressed) {
+void RhythmGame::Update(float seconds, bool wasJustPressed) {
   // Handle the press before the notes move: the player reacted to the positions on the screen.
-  if (isPressed) HandlePress();
+  if (wasJustPressed) HandlePress();
   for (Note& note : notes) {
     note.x -= speed * seconds;
     if (note.outcome == Outcome::Pending && HasPassedHitZone(note)) note.outcome = Outcome::Missed;

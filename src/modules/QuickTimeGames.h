@@ -18,7 +18,7 @@ class CountGame {
   explicit CountGame(const Commands::QTE::Count& command)
       : targetCount(command.count), time(command.time), timeLeft(command.time) {}
 
-  void Update(float seconds, bool isPressed);
+  void Update(float seconds, bool wasJustPressed);
   bool IsFinished() const { return timeLeft <= 0; }
   bool Succeeded() const { return pressCount >= targetCount; }
 
@@ -49,7 +49,7 @@ class RhythmGame {
   /// `resources` must contain the textures that the command names.
   RhythmGame(const RhythmCommand& command, IResources& resources);
 
-  void Update(float seconds, bool isPressed);
+  void Update(float seconds, bool wasJustPressed);
   bool IsFinished() const;
   bool Succeeded() const;
 

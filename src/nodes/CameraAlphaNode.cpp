@@ -46,7 +46,7 @@ float CameraAlphaNode::AlphaAtZoom(float zoom) const {
 // Makes images more or less transparent, depending on the camera's zoom. A target is the id of an image or of
 // a container. A container stands for all images that are its direct children.
 void CameraAlphaNode::Update(float) {
-  const float alpha = AlphaAtZoom(parent->Camera()->Zoom());
+  const float alpha = AlphaAtZoom(parent->FindCamera()->Zoom());
   for (const std::string& id : description.targets) {
     Node* const target = parent->Root().FindNode(id);
     SetAlpha(target, alpha);

@@ -11,7 +11,7 @@ namespace {
 std::unique_ptr<Node> CreateNode(const DragonbonesSkinNode::Description& description,
                                  const NodeContext& context) {
   auto skin = context.resources.Get<const DragonbonesSkinNode::DragonBonesData>(
-      DragonbonesLoader::Key(description.path, description.atlasPaths));
+      DragonbonesLoader::MakeResourceKey(description.path, description.atlasPaths));
   return skin ? std::make_unique<DragonbonesSkinNode>(description, std::move(skin)) : nullptr;
 }
 
@@ -21,8 +21,8 @@ void DragonbonesSkinNode::Register(NodeRegistry& registry,
                                    const std::shared_ptr<DragonbonesNode::ParsedFileCache>& files) {
   const auto requestResources = [files](const Description& description, IResourceRequests& requests,
                                         const SceneServices& services) {
-    requests.Request<DragonbonesLoader>(DragonbonesLoader::Key(description.path, description.atlasPaths),
-                                        services.media, files);
+    requests.Request<DragonbonesLoader>(
+        DragonbonesLoader::MakeResourceKey(description.path, description.atlasPaths), services.media, files);
   };
   registry.Add<Description>("Plotvane.Player.Scene2DNodes.DragonbonesSkinNode+Description",
                             {.createNode = CreateNode, .requestResources = requestResources});

@@ -14,7 +14,7 @@ namespace {
 /// Maximum number of unused characters that stay in memory, in case a later state needs them again.
 constexpr int MaxCachedCharacters = 3;
 
-/// The track that `SpineNode::Animate` uses.
+/// The track that `SpineNode::Play` and `SpineNode::Animate` use.
 constexpr int MainTrack = 0;
 
 std::unique_ptr<Node> CreateNode(const SpineNode::Description& description, const NodeContext& context) {
@@ -79,28 +79,26 @@ void SpineNode::PlayAnimation(const std::string& name, int track, float speed, f
   Advance(0);  // show the change immediately
 }
 
-// Shows the pose of an animation at `progress`, from 0 to 1. If `progress` is negative, plays the animation
-// in a loop instead. An empty name stops all animations.
+void SpineNode::Play(const std::string& name) {
+  if (name.empty()) return tracks.Clear();
+  const Skeletons::Animation* animation = character->model->FindAnimation(name);
+  if (!animation) return;
+  tracks.Play(MainTrack, *animation, /*isLooping=*/true);
+  Advance(0);  // show the change immediately
+}
+
+// Shows the pose of an animation at `progress`, from 0 to 1. An empty name stops all animations.
 void SpineNode::Animate(const std::string& name, float progress) {
   if (name.empty()) return tracks.Clear();
   const Skeletons::Animation* animation = character->model->FindAnimation(name);
   if (!animation) return;
-  const bool shouldPlay = progress < 0;
-  if (shouldPlay) {
-    tracks.Play(MainTrack, *animation, /*isLooping=*/true);
-  } else {
-    ShowPose(*animation, progress);
-  }
-  Advance(0);  // show the change immediately
-}
-
-void SpineNode::ShowPose(const Skeletons::Animation& animation, float progress) {
   // A command that animates the character calls this in every frame: reuse its track entry.
   Skeletons::TrackEntry* entry = tracks.Find(MainTrack);
-  const bool canReuse = entry && entry->animation == &animation && !entry->isLooping;
-  if (!canReuse) entry = &tracks.Play(MainTrack, animation, /*isLooping=*/false);
-  entry->timeScale = 0;
-  entry->time = animation.duration * progress;
+  const bool canReuse = entry && entry->animation == animation && !entry->isLooping;
+  if (!canReuse) entry = &tracks.Play(MainTrack, *animation, /*isLooping=*/false);
+  entry->timeScale = 0;  // keep this pose
+  entry->time = animation->duration * progress;
+  Advance(0);  // show the change immediately
 }
 
 void SpineNode::ApplyLayerColor(const SceneLayer&, const Tint& tint) {

@@ -38,8 +38,9 @@ class SpineNode : public Node {
   void PlayAnimation(const std::string& name, int track, float speed, float mixDuration, bool loop);
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
-  /// Shows the pose of an animation at `progress`, from 0 to 1. If `progress` is negative, plays the
-  /// animation in a loop instead. An empty name stops all animations.
+  /// Plays an animation in a loop. An empty name stops all animations.
+  void Play(const std::string& animation) override;
+  /// Shows the pose of an animation at `progress`, from 0 to 1. An empty name stops all animations.
   void Animate(const std::string& animation, float progress) override;
   std::optional<Rect> GetBounds() const override;
   bool HitTest(Vec2 worldPosition) override;
@@ -49,9 +50,6 @@ class SpineNode : public Node {
  private:
   /// Advances the animations, poses the skeleton and rebuilds the mesh.
   void Advance(float seconds);
-  /// Sets a fixed pose of the animation. `progress`: from 0 for its start to 1 for its end. Takes effect with
-  /// the next `Advance`.
-  void ShowPose(const Skeletons::Animation& animation, float progress);
 
   const Engine& engine;
   std::shared_ptr<SpineCharacter> character;

@@ -114,7 +114,7 @@ void TextNode::ApplyLayerColor(const SceneLayer&, const Tint& tint) {
                                                       tint.saturation));
 }
 
-Rect TextNode::Area() const {
+Rect TextNode::LocalBounds() const {
   const float unitsPerPixel = WorldUnitsPerPoint / PixelsPerPoint / layer->designToWorldScale;
   const float width = static_cast<float>(texture->Width()) * unitsPerPixel;
   const float height = static_cast<float>(texture->Height()) * unitsPerPixel;
@@ -135,7 +135,7 @@ float TextNode::LeftEdge(float textWidth) const {
 
 std::optional<Rect> TextNode::GetBounds() const {
   if (!texture) return {};
-  return parent->ToWorld(*layer).TransformedBounds(Area());
+  return parent->ToWorld(*layer).TransformedBounds(LocalBounds());
 }
 
 bool TextNode::HitTest(Vec2 worldPosition) {
@@ -144,7 +144,7 @@ bool TextNode::HitTest(Vec2 worldPosition) {
 }
 
 void TextNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {
-  if (texture) painter.DrawQuad(material, texture, toWorld, Area());
+  if (texture) painter.DrawQuad(material, texture, toWorld, LocalBounds());
 }
 
 }  // namespace Plotvane::Scene2DNodes

@@ -55,7 +55,7 @@ class TextNode : public Node {
   void SetText(std::string newText);
   TexturePtr CreateTexture() const;
   /// The area that the text covers, in the coordinates of its container.
-  Rect Area() const;
+  Rect LocalBounds() const;
   /// The x coordinate of the left edge, which depends on the alignment.
   float LeftEdge(float textWidth) const;
 

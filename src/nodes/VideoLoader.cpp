@@ -33,8 +33,8 @@ void ReadFile(Media& media, const std::string& name, std::function<void(std::opt
 
 // Prepares a video for playing. If possible, it is played directly from a local file. All other videos are
 // read into memory.
-void VideoLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
-  const std::string& name = keyParts.front();
+void VideoLoader::Load(const ResourceKey& key, std::function<void()> onLoaded) {
+  const std::string& name = key.front();
   // Looping videos are always played from memory.
   const std::string path = loop ? "" : FindLocalFile(media.provider, name);
   if (!path.empty()) {

@@ -22,7 +22,7 @@ class VideoLoader : public LoadableResource<VideoSource> {
  public:
   VideoLoader(Media& media, bool loop) : media(media), loop(loop) {}
 
-  void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
+  void Load(const ResourceKey& key, std::function<void()> onLoaded) override;
 
  private:
   Media& media;

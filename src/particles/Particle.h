@@ -16,13 +16,13 @@ inline Vec2 UnitVector(float radians) {
 
 /// A value that changes during a particle's lifetime, such as its opacity. It can first fade in from 0 to
 /// `start`. Then it changes from `start` to `end`.
-struct LifeCurve {
+struct LifetimeCurve {
   float start = 0, end = 0;
   float fadeInSeconds = 0, startToEndSeconds = 0;
 
   /// `fadeInFraction`: the fraction of the lifetime in which the value fades in.
-  void SetPhaseDurations(float lifetimeSeconds, float fadeInFraction);
-  float ValueAt(float ageSeconds, const Easing& fadeInEasing, const Easing& startToEndEasing) const;
+  void SetLifetime(float lifetimeSeconds, float fadeInFraction);
+  float ValueAt(float ageSeconds, const Easing& fadeInEasing, const Easing& easingAfterFadeIn) const;
 };
 
 /// A sprite that an emitter has created.
@@ -59,7 +59,8 @@ struct Particle {
   void UpdatePosition(float seconds, ParticleEffect&);
   void MoveWithGravity(float seconds, ParticleEffect&);
   void UpdateAppearance(float seconds);
-  void SpawnInstances(const std::vector<BundleData::Spawn>& spawns, ParticleEffect&) const;
+  /// Starts the emitters and sequences for an event of the particle, such as a bounce.
+  void SpawnSubEmitters(const std::vector<BundleData::Spawn>& subEmitters, ParticleEffect&) const;
   /// Marks the particle as dead, and starts the emitters and sequences for its "onComplete" event.
   void Die(ParticleEffect&);
 
@@ -75,7 +76,7 @@ struct Particle {
   float rotationSpeed = 0;
   /// The factors by which the velocity is multiplied when the particle bounces off the floor.
   Vec2 bounce;
-  LifeCurve alpha, scaleX, scaleY;
+  LifetimeCurve alpha, scaleX, scaleY;
   std::vector<std::shared_ptr<EffectInstance>> children;
 };
 

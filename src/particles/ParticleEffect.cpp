@@ -24,11 +24,11 @@ void ParticleEffect::Update(float seconds) {
 std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& spawn, Vec2 parentPosition,
                                                       float parentRotation) {
   if (spawnDepth >= MaxSpawnDepth || instances.size() >= MaxInstances) return nullptr;
-  std::shared_ptr<EffectInstance> instance = CreateInstance(spawn);
+  std::shared_ptr<EffectInstance> instance = CreateEmitterOrSequence(spawn.type, spawn.id);
   if (!instance) return nullptr;
   instance->adoptRotation = spawn.adoptRotation;
   instance->baseRotation = instance->rotation;
-  instance->MoveToParent(parentPosition, parentRotation);
+  instance->FollowParent(parentPosition, parentRotation);
   // Track the nesting depth to limit it: `Init` calls `Spawn` for each child, which can have children as
   // well.
   ++spawnDepth;
@@ -38,13 +38,14 @@ std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& s
   return instance;
 }
 
-std::shared_ptr<EffectInstance> ParticleEffect::CreateInstance(const BundleData::Spawn& spawn) const {
+std::shared_ptr<EffectInstance> ParticleEffect::CreateEmitterOrSequence(BundleData::Spawn::Kind kind,
+                                                                        int id) const {
   using enum BundleData::Spawn::Kind;
-  if (spawn.type == Emitter) {
-    const auto* emitter = bundle.FindEmitter(spawn.id);
+  if (kind == Emitter) {
+    const auto* emitter = bundle.FindEmitter(id);
     return emitter ? std::make_shared<EmitterInstance>(*emitter, random) : nullptr;
   }
-  const auto* sequence = spawn.type == Sequence ? bundle.FindSequence(spawn.id) : nullptr;
+  const auto* sequence = kind == Sequence ? bundle.FindSequence(id) : nullptr;
   return sequence ? std::make_shared<SequenceEffect>(*sequence) : nullptr;
 }
 

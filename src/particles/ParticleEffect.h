@@ -40,7 +40,7 @@ class ParticleEffect {
   static constexpr int MaxSpawnDepth = 8;
 
   /// Returns null if the bundle doesn't have the emitter or sequence.
-  std::shared_ptr<EffectInstance> CreateInstance(const BundleData::Spawn&) const;
+  std::shared_ptr<EffectInstance> CreateEmitterOrSequence(BundleData::Spawn::Kind kind, int id) const;
 
   const ParticleBundle& bundle;
   /// The running emitters and sequences.

@@ -28,9 +28,9 @@ class ParticleRenderer {
  public:
   virtual ~ParticleRenderer() = default;
 
-  /// `toWorld`: the transform from the effect's coordinates to those of the painter.
-  virtual void Draw(Painter&, const Affine& toWorld, std::span<const Particle>) = 0;
-  /// Sets the tint and saturation of all particles for later calls of `Draw`.
+  /// `effectToWorld`: the transform from the effect's coordinates to those of the painter.
+  virtual void DrawParticles(Painter&, const Affine& effectToWorld, std::span<const Particle>) = 0;
+  /// Sets the tint and saturation of all particles for later calls of `DrawParticles`.
   void SetTint(const Color& color, float saturation);
 
  protected:
@@ -45,17 +45,17 @@ class ParticleRenderer {
 class ShaderParticleRenderer : public ParticleRenderer {
  public:
   ShaderParticleRenderer(Graphics& graphics, TexturePtr atlas);
-  void Draw(Painter&, const Affine& toWorld, std::span<const Particle>) override;
+  void DrawParticles(Painter&, const Affine& effectToWorld, std::span<const Particle>) override;
 
  private:
-  void DrawBatch(Painter&, const Affine& toWorld, std::span<const Particle>);
+  void DrawBatch(Painter&, const Affine& effectToWorld, std::span<const Particle>);
 };
 
 /// Computes the vertices of the particles on the CPU, and updates its mesh with them for each draw call.
 class MeshUpdateRenderer : public ParticleRenderer {
  public:
   MeshUpdateRenderer(Graphics& graphics, TexturePtr atlas);
-  void Draw(Painter&, const Affine& toWorld, std::span<const Particle>) override;
+  void DrawParticles(Painter&, const Affine& effectToWorld, std::span<const Particle>) override;
 
  private:
   void UpdateMesh(std::span<const Particle>);
@@ -67,7 +67,7 @@ class MeshUpdateRenderer : public ParticleRenderer {
 class DebugPointRenderer : public ParticleRenderer {
  public:
   explicit DebugPointRenderer(Graphics& graphics);
-  void Draw(Painter&, const Affine& toWorld, std::span<const Particle>) override;
+  void DrawParticles(Painter&, const Affine& effectToWorld, std::span<const Particle>) override;
 };
 
 }  // namespace Plotvane::Particles

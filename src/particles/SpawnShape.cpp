@@ -17,9 +17,9 @@ constexpr float FullCircleTolerance = 0.1F;
 
 }  // namespace
 
-/// Starts a burst of particles. Chooses their angles so that they are distributed evenly over a ring or an
-/// arc.
-void SpawnShape::StartBurst(int particleCount) {
+/// Prepares a burst: chooses the angles of its particles so that they are distributed evenly over a ring or
+/// an arc.
+void SpawnShape::PrepareBurst(int particleCount) {
   const float arcAngle = settings.params.angle;
   const bool isFullCircle = 2 * Pi - arcAngle < FullCircleTolerance;
   if (isFullCircle) {
@@ -75,7 +75,7 @@ float SpawnShape::ChooseDirectionInRadians(Random& random) {
   const bool isCircle = settings.type == BundleData::Shape::Circle;
   const bool isEvenlyDistributed = !isCircle && settings.params.uniform;
   if (isEvenlyDistributed) {
-    // `StartBurst` has set the first angle and the step between the particles.
+    // `PrepareBurst` has set the first angle and the step between the particles.
     const float angle = nextAngle;
     nextAngle += angleStep;
     return angle;

@@ -13,8 +13,8 @@ class SpawnShape {
  public:
   explicit SpawnShape(const BundleData::Core& settings) : settings(settings) {}
 
-  /// Prepares `Place` for a burst of this many particles. Must be called before the first of them is placed.
-  void StartBurst(int particleCount);
+  /// Must be called before the first particle of a burst is placed.
+  void PrepareBurst(int particleCount);
   void Place(Particle&, const EmitterInstance& emitter, Random&);
 
  private:

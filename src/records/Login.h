@@ -23,7 +23,8 @@ struct AdBannersCommand {
   static constexpr std::string_view code = "010004";
 };
 
-/// Requests the server's constants. `version`: the version of the stored constants, or "0" if there are none.
+/// Requests the settings that the server can change for all players, such as the maximum length of names. The
+/// server calls them constants. `version`: the version of the cached ones, or "0" if there are none.
 struct ConstantsCommand {
   static constexpr std::string_view code = "010006";
   OptionalText version;

@@ -26,17 +26,17 @@ constexpr std::uint8_t Array16 = 0xDC, Array32 = 0xDD;
 constexpr std::uint8_t Map16 = 0xDE, Map32 = 0xDF;
 
 /// Whether the first byte of a value already contains the whole value: an integer from -32 to 127.
-constexpr bool IsFixInt(std::uint8_t lead) {
-  return lead < FixMap || lead >= NegativeFixInt;
+constexpr bool IsFixInt(std::uint8_t formatByte) {
+  return formatByte < FixMap || formatByte >= NegativeFixInt;
 }
-constexpr bool IsFixMap(std::uint8_t lead) {
-  return lead >= FixMap && lead < FixArray;
+constexpr bool IsFixMap(std::uint8_t formatByte) {
+  return formatByte >= FixMap && formatByte < FixArray;
 }
-constexpr bool IsFixArray(std::uint8_t lead) {
-  return lead >= FixArray && lead < FixStr;
+constexpr bool IsFixArray(std::uint8_t formatByte) {
+  return formatByte >= FixArray && formatByte < FixStr;
 }
-constexpr bool IsFixStr(std::uint8_t lead) {
-  return lead >= FixStr && lead < Nil;
+constexpr bool IsFixStr(std::uint8_t formatByte) {
+  return formatByte >= FixStr && formatByte < Nil;
 }
 
 /// Returns how many bytes of memory all lists of a message together may occupy. `dataSize`: the size of the
@@ -131,25 +131,25 @@ bool Reader::TryReadNil() {
 }
 
 bool Reader::ReadBool() {
-  const std::uint8_t lead = ReadLeadByte();
-  if (lead != True && lead != False) ThrowExpected("a boolean");
-  return lead == True;
+  const std::uint8_t formatByte = ReadFormatByte();
+  if (formatByte != True && formatByte != False) ThrowUnexpectedValue("a boolean");
+  return formatByte == True;
 }
 
 /// Reads an integer. Accepts all number formats except for 64-bit integers, and removes the fractional part.
 /// Throws if the number doesn't fit into 32 bits.
 std::int32_t Reader::ReadInt() {
-  const std::uint8_t lead = ReadLeadByte();
-  if (IsFixInt(lead)) return static_cast<std::int8_t>(lead);
+  const std::uint8_t formatByte = ReadFormatByte();
+  if (IsFixInt(formatByte)) return static_cast<std::int8_t>(formatByte);
 
-  switch (lead) {
+  switch (formatByte) {
     case Uint8:
       return static_cast<std::int32_t>(ReadUnsigned(1));
     case Uint16:
       return static_cast<std::int32_t>(ReadUnsigned(2));
     case Uint32: {
       const std::uint64_t number = ReadUnsigned(4);
-      if (!std::in_range<std::int32_t>(number)) ThrowExpected("a 32-bit integer");
+      if (!std::in_range<std::int32_t>(number)) ThrowUnexpectedValue("a 32-bit integer");
       return static_cast<std::int32_t>(number);
     }
     case Int8:
@@ -163,7 +163,7 @@ std::int32_t Reader::ReadInt() {
     case Float64:
       return TruncateToInt32(std::bit_cast<double>(ReadUnsigned(8)));
     default:
-      ThrowExpected("an integer");
+      ThrowUnexpectedValue("an integer");
   }
 }
 
@@ -172,7 +172,7 @@ std::int32_t Reader::TruncateToInt32(double number) const {
   using Limits = std::numeric_limits<std::int32_t>;
   const double truncated = std::trunc(number);
   const bool fits = truncated >= Limits::min() && truncated <= Limits::max();
-  if (!fits) ThrowExpected("a 32-bit integer");
+  if (!fits) ThrowUnexpectedValue("a 32-bit integer");
   return static_cast<std::int32_t>(truncated);
 }
 
@@ -183,9 +183,9 @@ std::string_view Reader::ReadText() {
 
 /// Reads the header of a string, and returns the length of the string in bytes.
 std::size_t Reader::ReadStringLength() {
-  const std::uint8_t lead = ReadLeadByte();
-  if (IsFixStr(lead)) return lead - FixStr;
-  switch (lead) {
+  const std::uint8_t formatByte = ReadFormatByte();
+  if (IsFixStr(formatByte)) return formatByte - FixStr;
+  switch (formatByte) {
     case Str8:
       return ReadUnsigned(1);
     case Str16:
@@ -193,25 +193,25 @@ std::size_t Reader::ReadStringLength() {
     case Str32:
       return ReadUnsigned(4);
     default:
-      ThrowExpected("a string");
+      ThrowUnexpectedValue("a string");
   }
 }
 
 std::size_t Reader::ReadArraySize() {
-  const std::uint8_t lead = ReadLeadByte();
-  if (IsFixArray(lead)) return lead - FixArray;
-  if (lead == Array16) return ReadUnsigned(2);
-  if (lead == Array32) return ReadUnsigned(4);
-  ThrowExpected("an array");
+  const std::uint8_t formatByte = ReadFormatByte();
+  if (IsFixArray(formatByte)) return formatByte - FixArray;
+  if (formatByte == Array16) return ReadUnsigned(2);
+  if (formatByte == Array32) return ReadUnsigned(4);
+  ThrowUnexpectedValue("an array");
 }
 
 std::size_t Reader::ReadMapSize() {
-  const std::uint8_t lead = ReadLeadByte();
-  if (IsFixMap(lead)) return lead - FixMap;
-  if (lead == FixArray) return 0;  // Some servers send an empty map as an empty array.
-  if (lead == Map16) return ReadUnsigned(2);
-  if (lead == Map32) return ReadUnsigned(4);
-  ThrowExpected("a map");
+  const std::uint8_t formatByte = ReadFormatByte();
+  if (IsFixMap(formatByte)) return formatByte - FixMap;
+  if (formatByte == FixArray) return 0;  // Some servers send an empty map as an empty array.
+  if (formatByte == Map16) return ReadUnsigned(2);
+  if (formatByte == Map32) return ReadUnsigned(4);
+  ThrowUnexpectedValue("a map");
 }
 
 void Reader::ChargeMemoryBudget(std::size_t elementCount, std::size_t elementSize) {
@@ -235,11 +235,11 @@ void Reader::SkipValue() {
 /// Skips the next value. For an array or a map, skips only the header and returns the number of values that
 /// follow: a map has two for each entry.
 std::uint64_t Reader::SkipAndCountChildren() {
-  const std::uint8_t lead = ReadLeadByte();
-  if (IsFixInt(lead)) return 0;
-  if (IsFixMap(lead)) return 2 * (lead - FixMap);
-  if (IsFixArray(lead)) return lead - FixArray;
-  switch (lead) {
+  const std::uint8_t formatByte = ReadFormatByte();
+  if (IsFixInt(formatByte)) return 0;
+  if (IsFixMap(formatByte)) return 2 * (formatByte - FixMap);
+  if (IsFixArray(formatByte)) return formatByte - FixArray;
+  switch (formatByte) {
     case Array16:
       return ReadUnsigned(2);
     case Array32:
@@ -249,18 +249,18 @@ std::uint64_t Reader::SkipAndCountChildren() {
     case Map32:
       return 2 * ReadUnsigned(4);
     default:
-      ReadBytes(ReadContentByteCount(lead));
+      ReadBytes(ReadContentSize(formatByte));
       return 0;
   }
 }
 
 /// Returns the size of a value's content in bytes, after reading the size field if the format has one.
 /// Doesn't support arrays and maps.
-std::uint64_t Reader::ReadContentByteCount(std::uint8_t leadByte) {
-  if (IsFixStr(leadByte)) return leadByte - FixStr;
+std::uint64_t Reader::ReadContentSize(std::uint8_t formatByte) {
+  if (IsFixStr(formatByte)) return formatByte - FixStr;
   // The content of an extension is preceded by a type byte.
   constexpr int TypeSize = 1;
-  switch (leadByte) {
+  switch (formatByte) {
     case Nil:
     case False:
     case True:
@@ -305,11 +305,11 @@ std::uint64_t Reader::ReadContentByteCount(std::uint8_t leadByte) {
     case FixExt16:
       return TypeSize + 16;
     default:
-      ThrowExpected("a value");
+      ThrowUnexpectedValue("a value");
   }
 }
 
-std::uint8_t Reader::ReadLeadByte() {
+std::uint8_t Reader::ReadFormatByte() {
   valueStart = next;
   return *ReadBytes(1);
 }
@@ -328,7 +328,7 @@ const std::uint8_t* Reader::ReadBytes(std::size_t size) {
   return bytes;
 }
 
-void Reader::ThrowExpected(std::string_view expected) const {
+void Reader::ThrowUnexpectedValue(std::string_view expected) const {
   throw Error("expected " + std::string(expected) + " at byte " + std::to_string(valueStart - begin));
 }
 

@@ -71,14 +71,14 @@ class Reader {
 
  private:
   /// Reads the first byte of the next value, which determines its format.
-  std::uint8_t ReadLeadByte();
+  std::uint8_t ReadFormatByte();
   std::uint64_t ReadUnsigned(int byteCount);
   std::int32_t TruncateToInt32(double number) const;
   const std::uint8_t* ReadBytes(std::size_t size);
   std::size_t ReadStringLength();
   std::uint64_t SkipAndCountChildren();
-  std::uint64_t ReadContentByteCount(std::uint8_t leadByte);
-  [[noreturn]] void ThrowExpected(std::string_view expected) const;
+  std::uint64_t ReadContentSize(std::uint8_t formatByte);
+  [[noreturn]] void ThrowUnexpectedValue(std::string_view expected) const;
 
   const std::uint8_t* begin;
   const std::uint8_t* next;

@@ -294,7 +294,7 @@ std::optional<fs::path> AssetDownloadProvider::CacheFilePath(const ManifestEntry
   return *cacheFolder / name;
 }
 
-void AssetDownloadProvider::DoLoadData(const std::string& path, const BytesCallback& onLoaded) {
+void AssetDownloadProvider::LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
   const ManifestEntry* entry = FindEntry(path);
   if (!entry) return onLoaded(std::nullopt);
   if (const auto file = CacheFilePath(*entry))
@@ -302,9 +302,10 @@ void AssetDownloadProvider::DoLoadData(const std::string& path, const BytesCallb
   DownloadFile(*entry, onLoaded);
 }
 
-/// Implements `LoadDataView`: passes the content of a file to `onLoaded` without copying it. This happens
-/// immediately if the file is in the cache, otherwise after its download.
-void AssetDownloadProvider::DoLoadDataView(const std::string& path, const ViewCallback& onLoaded) {
+/// Implements `LoadDataWithoutCopy`: passes the content of a file to `onLoaded` without copying it. This
+/// happens immediately if the file is in the cache, otherwise after its download.
+void AssetDownloadProvider::LoadDataWithoutCopyImplementation(const std::string& path,
+                                                              const ByteViewCallback& onLoaded) {
   const ManifestEntry* entry = FindEntry(path);
   if (!entry) return onLoaded(std::nullopt);
   // Move the buffer out of `readBuffer` while `onLoaded` runs: `onLoaded` may load another file, which must
@@ -324,7 +325,7 @@ void AssetDownloadProvider::DoLoadDataView(const std::string& path, const ViewCa
 
 /// Replaces a corrupt file in the cache with a new download. If the cached file is intact, passes no value to
 /// `onLoaded`, because a new download would have the same content.
-void AssetDownloadProvider::DoReloadData(const std::string& path, const BytesCallback& onLoaded) {
+void AssetDownloadProvider::ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
   const ManifestEntry* entry = FindEntry(path);
   const auto file = entry ? CacheFilePath(*entry) : std::nullopt;
   if (!file) return onLoaded(std::nullopt);
@@ -353,7 +354,8 @@ void AssetDownloadProvider::DownloadFile(const ManifestEntry& entry, const Bytes
   });
 }
 
-std::optional<std::vector<std::string>> AssetDownloadProvider::DoListFiles(const std::string& subPath) {
+std::optional<std::vector<std::string>> AssetDownloadProvider::ListImplementation(
+    const std::string& subPath) {
   const std::string prefix = NormalizePath(subPath);
   std::vector<std::string> names;
   for (const auto& [path, entry] : entries)
@@ -363,7 +365,7 @@ std::optional<std::vector<std::string>> AssetDownloadProvider::DoListFiles(const
 
 /// Returns the path of the cached file, or the file's URL if it isn't cached. Returns no value if the URL
 /// isn't enough to download the file, because the request must contain the file's key.
-std::optional<std::string> AssetDownloadProvider::DoTryGetPath(const std::string& resourcePath) {
+std::optional<PathOrUrl> AssetDownloadProvider::TryGetPathImplementation(const std::string& resourcePath) {
   const ManifestEntry* entry = FindEntry(resourcePath);
   if (!entry) return std::nullopt;
   if (const auto file = CacheFilePath(*entry); Exists(file)) return file->native();

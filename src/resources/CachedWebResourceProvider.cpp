@@ -16,12 +16,14 @@ std::string CacheFileName(const std::string& url) {
 CachedWebResourceProvider::CachedWebResourceProvider(RequestQueue requests, std::filesystem::path cacheFolder)
     : WebResourceProvider(std::move(requests)), cacheFolder(std::move(cacheFolder)) {}
 
-void CachedWebResourceProvider::DoLoadData(const std::string& path, const BytesCallback& onLoaded) {
+void CachedWebResourceProvider::LoadDataImplementation(const std::string& path,
+                                                       const BytesCallback& onLoaded) {
   if (auto data = Files::Read(cacheFolder / CacheFileName(path))) return onLoaded(std::move(data));
   Download(path, onLoaded);
 }
 
-void CachedWebResourceProvider::DoReloadData(const std::string& path, const BytesCallback& onLoaded) {
+void CachedWebResourceProvider::ReloadDataImplementation(const std::string& path,
+                                                         const BytesCallback& onLoaded) {
   // Delete the file first: if the download fails, the next load must not find the unusable file again.
   std::error_code ignoredError;
   std::filesystem::remove(cacheFolder / CacheFileName(path), ignoredError);

@@ -12,10 +12,10 @@ class CachedWebResourceProvider final : public WebResourceProvider {
   CachedWebResourceProvider(RequestQueue requests, std::filesystem::path cacheFolder);
 
  protected:
-  void DoLoadData(const std::string& path, const BytesCallback& onLoaded) override;
+  void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   /// Downloads the file again. A server may have sent another page with status 200, such as the login page of
   /// a public network.
-  void DoReloadData(const std::string& path, const BytesCallback& onLoaded) override;
+  void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
 
  private:
   /// Downloads the file and stores it in the cache.

@@ -10,13 +10,15 @@ FileSystemResourceProvider::FileSystemResourceProvider(std::filesystem::path roo
 
 FileSystemResourceProvider::FileSystemResourceProvider() : FileSystemResourceProvider(AssetPath("")) {}
 
-void FileSystemResourceProvider::DoLoadData(const std::string& path, const BytesCallback& onLoaded) {
-  const auto file = DoTryGetPath(path);
+void FileSystemResourceProvider::LoadDataImplementation(const std::string& path,
+                                                        const BytesCallback& onLoaded) {
+  const auto file = TryGetPathImplementation(path);
   onLoaded(file ? Files::Read(*file) : std::nullopt);
 }
 
 /// Lists the files in a folder and its subfolders. The results don't contain the path of the folder itself.
-std::optional<std::vector<std::string>> FileSystemResourceProvider::DoListFiles(const std::string& subPath) {
+std::optional<std::vector<std::string>> FileSystemResourceProvider::ListImplementation(
+    const std::string& subPath) {
   const auto folder = Files::ResolveInside(rootPath, subPath);
   const auto files = folder ? Files::ListRecursively(*folder) : std::nullopt;
   if (!files) return std::nullopt;
@@ -26,7 +28,8 @@ std::optional<std::vector<std::string>> FileSystemResourceProvider::DoListFiles(
   return names;
 }
 
-std::optional<std::string> FileSystemResourceProvider::DoTryGetPath(const std::string& resourcePath) {
+std::optional<PathOrUrl> FileSystemResourceProvider::TryGetPathImplementation(
+    const std::string& resourcePath) {
   const auto file = Files::ResolveInside(rootPath, resourcePath);
   std::error_code ignoredError;
   if (!file || !std::filesystem::is_regular_file(*file, ignoredError)) return std::nullopt;

@@ -15,11 +15,11 @@ class FileSystemResourceProvider final : public ResourceProvider {
   FileSystemResourceProvider();
 
  protected:
-  void DoLoadData(const std::string& path, const BytesCallback& onLoaded) override;
+  void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   /// Lists the files of a folder before those of its subfolders. Each result is the part of the path after
   /// `subPath`: for the file "pics/a.png", "pics" gives "/a.png" and "pics/" gives "a.png".
-  std::optional<std::vector<std::string>> DoListFiles(const std::string& subPath) override;
-  std::optional<std::string> DoTryGetPath(const std::string& resourcePath) override;
+  std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
+  std::optional<PathOrUrl> TryGetPathImplementation(const std::string& resourcePath) override;
 
  private:
   const std::filesystem::path rootPath;

@@ -38,35 +38,35 @@ bool StartsWith(ByteView data, std::string_view byteOrderMark) {
 
 void ResourceProvider::LoadData(const std::string& path, const BytesCallback& onLoaded) {
   if (path.empty()) return onLoaded(std::nullopt);
-  DoLoadData(path, onLoaded);
+  LoadDataImplementation(path, onLoaded);
 }
 
-void ResourceProvider::LoadDataView(const std::string& path, const ViewCallback& onLoaded) {
+void ResourceProvider::LoadDataWithoutCopy(const std::string& path, const ByteViewCallback& onLoaded) {
   if (path.empty()) return onLoaded(std::nullopt);
-  DoLoadDataView(path, onLoaded);
+  LoadDataWithoutCopyImplementation(path, onLoaded);
 }
 
 void ResourceProvider::ReloadData(const std::string& path, const BytesCallback& onLoaded) {
   if (path.empty()) return onLoaded(std::nullopt);
-  DoReloadData(path, onLoaded);
+  ReloadDataImplementation(path, onLoaded);
 }
 
 void ResourceProvider::LoadText(const std::string& path, const TextCallback& onLoaded) {
-  LoadDataView(path, [onLoaded](std::optional<ByteView> data) {
+  LoadDataWithoutCopy(path, [onLoaded](std::optional<ByteView> data) {
     onLoaded(data ? std::optional(DecodeText(*data)) : std::nullopt);
   });
 }
 
 std::optional<std::vector<std::string>> ResourceProvider::List(const std::string& subPath, bool fullPaths) {
-  auto names = DoListFiles(subPath);
+  auto names = ListImplementation(subPath);
   if (names && fullPaths)
     for (std::string& name : *names) name = JoinPath(subPath, name);
   return names;
 }
 
-std::optional<std::string> ResourceProvider::TryGetPath(const std::string& resourcePath) {
+std::optional<PathOrUrl> ResourceProvider::TryGetPath(const std::string& resourcePath) {
   if (resourcePath.empty()) return std::nullopt;
-  return DoTryGetPath(resourcePath);
+  return TryGetPathImplementation(resourcePath);
 }
 
 /// Converts a text file to UTF-8. The byte order mark at its start determines the encoding.
@@ -89,45 +89,51 @@ std::string ResourceProvider::JoinPath(const std::string& folder, const std::str
   return folder.ends_with('/') ? folder + name : folder + '/' + name;
 }
 
-void ResourceProvider::DoLoadDataView(const std::string& path, const ViewCallback& onLoaded) {
-  DoLoadData(path, [onLoaded](std::optional<Bytes> data) {
+void ResourceProvider::LoadDataWithoutCopyImplementation(const std::string& path,
+                                                         const ByteViewCallback& onLoaded) {
+  LoadDataImplementation(path, [onLoaded](std::optional<Bytes> data) {
     onLoaded(data ? std::optional<ByteView>(*data) : std::nullopt);
   });
 }
 
-void ResourceProvider::DoReloadData(const std::string&, const BytesCallback& onLoaded) {
+void ResourceProvider::ReloadDataImplementation(const std::string&, const BytesCallback& onLoaded) {
   onLoaded(std::nullopt);
 }
 
-std::optional<std::vector<std::string>> ResourceProvider::DoListFiles(const std::string&) {
+std::optional<std::vector<std::string>> ResourceProvider::ListImplementation(const std::string&) {
   return std::nullopt;
 }
 
-std::optional<std::string> ResourceProvider::DoTryGetPath(const std::string&) {
+std::optional<PathOrUrl> ResourceProvider::TryGetPathImplementation(const std::string&) {
   return std::nullopt;
 }
 
-void ForwardingResourceProvider::DoLoadData(const std::string& path, const BytesCallback& onLoaded) {
+void ForwardingResourceProvider::LoadDataImplementation(const std::string& path,
+                                                        const BytesCallback& onLoaded) {
   // Copy the pointer: the callback may replace the provider while `LoadData` is still running.
   if (const auto current = provider) return current->LoadData(path, onLoaded);
   onLoaded(std::nullopt);
 }
 
-void ForwardingResourceProvider::DoLoadDataView(const std::string& path, const ViewCallback& onLoaded) {
-  if (const auto current = provider) return current->LoadDataView(path, onLoaded);
+void ForwardingResourceProvider::LoadDataWithoutCopyImplementation(const std::string& path,
+                                                                   const ByteViewCallback& onLoaded) {
+  if (const auto current = provider) return current->LoadDataWithoutCopy(path, onLoaded);
   onLoaded(std::nullopt);
 }
 
-void ForwardingResourceProvider::DoReloadData(const std::string& path, const BytesCallback& onLoaded) {
+void ForwardingResourceProvider::ReloadDataImplementation(const std::string& path,
+                                                          const BytesCallback& onLoaded) {
   if (const auto current = provider) return current->ReloadData(path, onLoaded);
   onLoaded(std::nullopt);
 }
 
-std::optional<std::vector<std::string>> ForwardingResourceProvider::DoListFiles(const std::string& subPath) {
+std::optional<std::vector<std::string>> ForwardingResourceProvider::ListImplementation(
+    const std::string& subPath) {
   return provider ? provider->List(subPath) : std::nullopt;
 }
 
-std::optional<std::string> ForwardingResourceProvider::DoTryGetPath(const std::string& resourcePath) {
+std::optional<PathOrUrl> ForwardingResourceProvider::TryGetPathImplementation(
+    const std::string& resourcePath) {
   return provider ? provider->TryGetPath(resourcePath) : std::nullopt;
 }
 

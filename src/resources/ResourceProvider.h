@@ -10,6 +10,9 @@
 
 namespace Plotvane {
 
+/// The path of a local file, or the URL of a file on a server.
+using PathOrUrl = std::string;
+
 /// Gives access to the files of a story by their relative paths. Each kind of provider has a different
 /// source: a folder, an archive or a server. To read a large file on a worker thread, open the location that
 /// `TryGetPath` returns.
@@ -19,7 +22,7 @@ namespace Plotvane {
 class ResourceProvider {
  public:
   using BytesCallback = std::function<void(std::optional<Bytes>)>;
-  using ViewCallback = std::function<void(std::optional<ByteView>)>;
+  using ByteViewCallback = std::function<void(std::optional<ByteView>)>;
   using TextCallback = std::function<void(std::optional<std::string>)>;
 
   virtual ~ResourceProvider() = default;
@@ -28,7 +31,7 @@ class ResourceProvider {
 
   /// Loads bytes that are valid only until the callback returns. This saves a copy if the callback decodes
   /// them immediately.
-  void LoadDataView(const std::string& path, const ViewCallback& onLoaded);
+  void LoadDataWithoutCopy(const std::string& path, const ByteViewCallback& onLoaded);
 
   /// Downloads a file again. Call this if its bytes can't be decoded. `onLoaded` receives no value if the
   /// cached copy is intact, because another download would return the same bytes.
@@ -47,9 +50,9 @@ class ResourceProvider {
   /// each path with `subPath`, see `JoinPath`. Returns no value if the provider can't list files.
   std::optional<std::vector<std::string>> List(const std::string& subPath, bool fullPaths = false);
 
-  /// Returns the path or URL at which the file can be read without this provider. Returns no value if there
-  /// is none; `LoadData` may still work.
-  std::optional<std::string> TryGetPath(const std::string& resourcePath);
+  /// Returns the location from which the file can be read without this provider. Returns no value if there is
+  /// none; `LoadData` may still work.
+  std::optional<PathOrUrl> TryGetPath(const std::string& resourcePath);
 
   /// Converts text to UTF-8 and removes zero characters at its end. A byte order mark determines the
   /// encoding; without one, the text must be UTF-8.
@@ -60,12 +63,12 @@ class ResourceProvider {
 
  protected:
   // These functions implement the public ones. `path` and `resourcePath` are never empty.
-  virtual void DoLoadData(const std::string& path, const BytesCallback& onLoaded) = 0;
+  virtual void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) = 0;
   /// Override if the provider can pass on bytes without copying them first.
-  virtual void DoLoadDataView(const std::string& path, const ViewCallback& onLoaded);
-  virtual void DoReloadData(const std::string& path, const BytesCallback& onLoaded);
-  virtual std::optional<std::vector<std::string>> DoListFiles(const std::string& subPath);
-  virtual std::optional<std::string> DoTryGetPath(const std::string& resourcePath);
+  virtual void LoadDataWithoutCopyImplementation(const std::string& path, const ByteViewCallback& onLoaded);
+  virtual void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded);
+  virtual std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath);
+  virtual std::optional<PathOrUrl> TryGetPathImplementation(const std::string& resourcePath);
 
  private:
   const SourceId sourceId = std::make_shared<char>();
@@ -80,11 +83,11 @@ class ForwardingResourceProvider final : public ResourceProvider {
   SourceId GetSourceId() const override { return provider ? provider->GetSourceId() : nullptr; }
 
  protected:
-  void DoLoadData(const std::string& path, const BytesCallback& onLoaded) override;
-  void DoLoadDataView(const std::string& path, const ViewCallback& onLoaded) override;
-  void DoReloadData(const std::string& path, const BytesCallback& onLoaded) override;
-  std::optional<std::vector<std::string>> DoListFiles(const std::string& subPath) override;
-  std::optional<std::string> DoTryGetPath(const std::string& resourcePath) override;
+  void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
+  void LoadDataWithoutCopyImplementation(const std::string& path, const ByteViewCallback& onLoaded) override;
+  void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
+  std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
+  std::optional<PathOrUrl> TryGetPathImplementation(const std::string& resourcePath) override;
 };
 
 }  // namespace Plotvane

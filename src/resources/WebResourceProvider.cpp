@@ -19,15 +19,15 @@ WebResourceProvider::WebResourceProvider(RequestQueue requests, const std::strin
 
 /// Returns the full URL for a path. Returns no value if the path is a URL that this provider doesn't allow.
 /// Without a base URL, returns every path unchanged.
-std::optional<std::string> WebResourceProvider::DoTryGetPath(const std::string& resourcePath) {
+std::optional<PathOrUrl> WebResourceProvider::TryGetPathImplementation(const std::string& resourcePath) {
   if (baseUrl.empty()) return resourcePath;
   if (!IsFullUrl(resourcePath)) return JoinPath(baseUrl, resourcePath);
   if (allowAnyUrl || resourcePath.starts_with(baseUrl)) return resourcePath;
   return std::nullopt;
 }
 
-void WebResourceProvider::DoLoadData(const std::string& path, const BytesCallback& onLoaded) {
-  const auto url = DoTryGetPath(path);
+void WebResourceProvider::LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
+  const auto url = TryGetPathImplementation(path);
   if (!url) return onLoaded(std::nullopt);
   DownloadFile(*url, /*inspect=*/{}, onLoaded);
 }

@@ -19,9 +19,9 @@ class WebResourceProvider : public ResourceProvider {
                                bool allowAnyUrl = false);
 
  protected:
-  void DoLoadData(const std::string& path, const BytesCallback& onLoaded) override;
+  void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   /// Returns the URL from which the file is downloaded.
-  std::optional<std::string> DoTryGetPath(const std::string& resourcePath) override;
+  std::optional<PathOrUrl> TryGetPathImplementation(const std::string& resourcePath) override;
 
   /// `inspect` checks the response and can send another request: see `HttpRequest::inspect`.
   void DownloadFile(const std::string& url, std::function<std::optional<HttpRequest>(HttpResponse&)> inspect,

@@ -101,12 +101,12 @@ void ZipResourceProvider::IndexFiles() {
   }
 }
 
-void ZipResourceProvider::DoLoadData(const std::string& path, const BytesCallback& onLoaded) {
+void ZipResourceProvider::LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
   const auto found = indices.find(ToLower(path));
   onLoaded(found == indices.end() ? std::nullopt : Extract(archive, found->second));
 }
 
-std::optional<std::vector<std::string>> ZipResourceProvider::DoListFiles(const std::string& subPath) {
+std::optional<std::vector<std::string>> ZipResourceProvider::ListImplementation(const std::string& subPath) {
   if (!IsOpen()) return std::nullopt;
   const std::string prefix = ToLower(subPath);
   std::vector<std::string> names;

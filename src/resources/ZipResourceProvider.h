@@ -22,10 +22,10 @@ class ZipResourceProvider final : public ResourceProvider {
   bool IsOpen() const { return archive != nullptr; }
 
  protected:
-  void DoLoadData(const std::string& path, const BytesCallback& onLoaded) override;
+  void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   /// Returns the files whose paths begin with `subPath`, without that prefix. `subPath` needn't be a whole
   /// folder name.
-  std::optional<std::vector<std::string>> DoListFiles(const std::string& subPath) override;
+  std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
 
  private:
   void IndexFiles();

@@ -20,7 +20,7 @@ std::unique_ptr<Node> CreateAnchorNode(const AnchorNode::Description& descriptio
 bool UpdateAnchorNode(const AnchorNode::Description& previous, const AnchorNode::Description& updated,
                       Node* node, const NodeFactories&) {
   if (previous.layer != updated.layer) return false;
-  if (auto* anchor = dynamic_cast<AnchorNode*>(node)) anchor->ApplyChangedTransform(previous, updated);
+  if (auto* anchor = dynamic_cast<AnchorNode*>(node)) anchor->ApplyTransformChanges(previous, updated);
   return true;
 }
 

@@ -84,8 +84,8 @@ std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material
   const bool isVisible = !nodes.empty() && bounds && std::hypot(bounds->width, bounds->height) >= MinDiagonal;
   if (!isVisible) return imposter;
 
-  const SceneCamera& camera = *object.Camera();
-  const ImageArea area = FindImageArea(*bounds, margin, camera.View(), screenSize);
+  const SceneCamera& camera = *object.FindCamera();
+  const ImageArea area = FindImageArea(*bounds, margin, camera.RenderCamera(), screenSize);
   const bool needsFloatRenderTarget = object.NeedsFloatRenderTarget();
   Material material = effect;
   material.blend = BlendState::Premultiplied();
@@ -102,10 +102,10 @@ std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material
   return imposter;
 }
 
-void Imposter::SetProgress(float visibility) {
+void Imposter::SetProgress(float progress) {
   constexpr PropertyId progressProperty = "_k";
   for (LayerImage& layerImage : layerImages)
-    layerImage.material.Set(progressProperty, std::clamp(visibility, 0.0F, 1.0F));
+    layerImage.material.Set(progressProperty, std::clamp(progress, 0.0F, 1.0F));
 }
 
 void Imposter::Draw(Painter& painter, const SceneLayer& layer, const Affine& layerToWorld) const {

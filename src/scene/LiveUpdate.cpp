@@ -25,7 +25,7 @@ void LiveUpdate::StartPendingUpdateIfReady() {
 }
 
 bool LiveUpdate::CanStart() const {
-  const bool isLoading = objectsToRebuild != nullptr;
+  const bool isLoading = loadingToken != nullptr;
   // Don't start while the engine prepares the next state: it is still loading the files of the old
   // descriptions.
   return !isLoading && !scene->services.engine.IsPreparing();
@@ -63,10 +63,10 @@ void LiveUpdate::OnStateStart(const CommandList& newCommands, IResources& newRes
   if (stateResources == &newResources) return;
   stateCommands = newCommands;
   stateResources = dynamic_cast<ResourceSet*>(&newResources);
-  if (!objectsToRebuild) return;
+  if (!loadingToken) return;
   // Cancel the update that is still loading files: the new state builds its objects from the new descriptions
   // anyway.
-  objectsToRebuild.reset();
+  loadingToken.reset();
   NotifyFinished();
 }
 
@@ -94,20 +94,20 @@ void LiveUpdate::LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> changed
   // descriptions have changed.
   CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(stateCommands, stateResources); });
 
-  objectsToRebuild = std::make_shared<const std::vector<ObjectToRebuild>>(std::move(changedObjects));
-  // Expires if a new state starts in the meantime, because `OnStateStart` then resets `objectsToRebuild`.
-  const std::weak_ptr weakObjects = objectsToRebuild;
-  // Owned by the callback below, so the story stays paused until the callback has run or is discarded.
-  Engine::PauseLock pauseLock = scene->services.engine.PauseClock();
-  stateResources->Load([this, weakObjects, pauseLock = std::move(pauseLock)] {
-    const auto objects = weakObjects.lock();
-    const bool isCanceled = objects == nullptr;
-    if (!isCanceled) HandleFilesLoaded(*objects);
-  });
+  loadingToken = std::make_shared<char>();
+  // The callback owns the lock, so the story stays paused until the callback has run or is discarded.
+  const auto onLoaded = [this, changedObjects = std::move(changedObjects),
+                         token = std::weak_ptr(loadingToken),
+                         pauseLock = scene->services.engine.PauseClock()] {
+    const bool isCanceled = token.expired();
+    if (!isCanceled) FinishUpdate(changedObjects);
+  };
+  stateResources->Load(onLoaded);
 }
 
-void LiveUpdate::HandleFilesLoaded(const std::vector<ObjectToRebuild>& changedObjects) {
-  objectsToRebuild.reset();
+// Called when all files that the edited objects need are loaded.
+void LiveUpdate::FinishUpdate(const std::vector<ObjectToRebuild>& changedObjects) {
+  loadingToken.reset();
   // Don't rebuild the objects if the next state is being prepared: it has taken over the loaded files, and
   // builds its objects itself.
   if (!scene->services.engine.IsPreparing()) RebuildObjects(changedObjects);

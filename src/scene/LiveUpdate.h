@@ -44,7 +44,7 @@ class LiveUpdate {
   void StartPendingUpdate();
   std::vector<ObjectToRebuild> UpdateObjectsInPlace();
   void LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> changedObjects);
-  void HandleFilesLoaded(const std::vector<ObjectToRebuild>& changedObjects);
+  void FinishUpdate(const std::vector<ObjectToRebuild>& changedObjects);
   void RebuildObjects(const std::vector<ObjectToRebuild>& changedObjects);
   /// Calls the `onFinish` callbacks of the current update.
   void NotifyFinished();
@@ -60,9 +60,9 @@ class LiveUpdate {
   std::vector<std::function<void()>> pendingCallbacks;
   /// The `onFinish` callbacks of the current update.
   std::vector<std::function<void()>> currentCallbacks;
-  /// The objects to rebuild when the files are loaded. Null unless files are being loaded. Resetting this
-  /// pointer cancels the update.
-  std::shared_ptr<const std::vector<ObjectToRebuild>> objectsToRebuild;
+  /// Exists while the files of the current update are being loaded. Resetting it cancels the update: the
+  /// callback for the loaded files holds a weak pointer to it, and does nothing once that has expired.
+  std::shared_ptr<const void> loadingToken;
 };
 
 }  // namespace Plotvane

@@ -48,14 +48,10 @@ class Node {
   virtual void OnVisibilityChanged(bool /*isVisible*/) {}
   /// Sets the combined tint of a layer and the object. Called for the node's own layer or, if it has none,
   /// for every layer.
-  virtual void ApplyLayerColor(const SceneLayer&, const Tint&) {}
-  /// Plays an animation from its start. A `DragonbonesNode` plays only looping animations: others stay at
-  /// their start.
-  void Play(const std::string& animation) { Animate(animation, PlayFromStart); }
-  /// Pass this as the `progress` of `Animate` to play the animation instead of showing a single pose.
-  static constexpr float PlayFromStart = -1;
-  /// Shows the pose of an animation at `progress`, from 0 to 1. If `progress` is negative, plays the
-  /// animation from its start.
+  virtual void ApplyLayerColor(const SceneLayer& /*tintedLayer*/, const Tint& /*combinedTint*/) {}
+  /// Plays an animation from its start, at its normal speed.
+  virtual void Play(const std::string& /*animation*/) {}
+  /// Shows a single pose of an animation. `progress`: from 0 for its start to 1 for its end.
   virtual void Animate(const std::string& /*animation*/, float /*progress*/) {}
   virtual void SetVariables(const ObjectVariables&) {}
   /// Returns the bounding box of the node's visible content in world coordinates. Returns no value if nothing

@@ -51,13 +51,13 @@ NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
 
 // Prepares the scene for the next state of the story. Existing objects that the state adds again are reused,
 // to avoid recreating their nodes. All objects are hidden until the state's commands add them.
-void Scene::ResetForNewState(const std::vector<PreparedObject>& objectsOfNewState) {
+void Scene::ResetAndReplaceObjects(const std::vector<PreparedObject>& newObjects) {
   std::unordered_set<std::string_view> usedIds;
-  for (const PreparedObject& prepared : objectsOfNewState) usedIds.insert(prepared.objectID);
+  for (const PreparedObject& prepared : newObjects) usedIds.insert(prepared.objectID);
   std::erase_if(drawOrder, [&](const SceneObject* object) { return !usedIds.contains(object->id); });
   std::erase_if(objects, [&](const auto& object) { return !usedIds.contains(object->id); });
 
-  for (const PreparedObject& prepared : objectsOfNewState) {
+  for (const PreparedObject& prepared : newObjects) {
     if (SceneObject* object = FindObject(prepared.objectID)) {
       object->SetVisible(false);
       object->isAdded = false;
@@ -87,7 +87,7 @@ SceneObject& Scene::CreateObject(const std::string& id) {
 }
 
 // Shows an object in front of all others. Objects are reused, so their earlier properties are reset.
-void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
+void Scene::BuildAndShow(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
   const bool canReuseNodes = description && object.description == description;
   if (canReuseNodes) {
     // Hide the nodes, so that their animations restart when `UpdateNodes` shows them again.

@@ -43,10 +43,10 @@ class Scene {
   /// Returns null if the layout has no description with this id.
   NodeDescriptionPtr FindDescription(const std::string& id) const;
 
-  /// Creates the objects that the commands of the next state will add. They remain hidden until the commands
-  /// run. Existing objects and their nodes are reused if the state needs them, and removed if not. Resets the
-  /// camera and the tints of the layers.
-  void ResetForNewState(const std::vector<PreparedObject>& objectsOfNewState);
+  /// Resets the camera and the tints of the layers, and replaces all objects with those that the commands of
+  /// the next state will add. They remain hidden until the commands run. Existing objects and their nodes are
+  /// reused if the state needs them.
+  void ResetAndReplaceObjects(const std::vector<PreparedObject>& newObjects);
 
   /// In order of creation.
   const std::vector<std::unique_ptr<SceneObject>>& Objects() const { return objects; }
@@ -54,23 +54,22 @@ class Scene {
   SceneObject* FindObject(const std::string& id) const;
   /// Creates a hidden object without nodes.
   SceneObject& CreateObject(const std::string& id);
-  /// Adds an object that `ResetForNewState` or `CreateObject` has created: resets it, builds it from the
-  /// description and shows it in front of all others. Existing nodes are reused if they were built from the
-  /// same description.
-  void AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
+  /// Resets an object, builds its nodes from the description and shows it in front of all others.
+  /// Existing nodes are reused if they were built from the same description.
+  void BuildAndShow(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   /// Changes some variables of an object and updates its nodes.
   void SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources);
   /// Rebuilds an object's nodes from another description. The object keeps its position, variables and tint.
   void Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void BringToFront(SceneObject& object);
   /// Creates an object and shows it in front of all others. Does nothing if the id is already in use. Used by
-  /// commands whose objects `ResetForNewState` doesn't create, such as `Particles`.
+  /// commands whose objects `ResetAndReplaceObjects` doesn't create, such as `Particles`.
   void CreateVisibleObject(const std::string& id, const NodeDescriptionPtr& description,
                            IResources& resources);
 
-  /// Applies the tints of all layers to the nodes of an object.
+  /// Updates the colors of an object's nodes. Must be called when the tint of the object has changed.
   void ApplyColor(SceneObject& object);
-  /// Applies the tint of a layer to all nodes on this layer.
+  /// Updates the colors of all nodes on a layer. Must be called when the tint of the layer has changed.
   void ApplyColor(const SceneLayer& layer);
 
   void Update(float seconds);

@@ -45,15 +45,9 @@ void SceneCamera::MoveTo(const Placement& target) {
   SetPlacement(target);
 }
 
-void SceneCamera::Shake(std::span<const std::string> layerNames, Vec2 currentOffset) {
+void SceneCamera::Shake(std::span<const std::string> layerNames, Vec2 offset) {
   for (SceneLayer& layer : layers) layer.shake = {};
-  for (SceneLayer* layer : FindLayers(layerNames)) layer->shake = currentOffset * layer->parallaxFactor;
-}
-
-void SceneCamera::Shake(std::span<const std::string> layerNames, Vec2 maxOffset, Random& random) {
-  const float x = random.Between(-maxOffset.x, maxOffset.x);
-  const float y = random.Between(-maxOffset.y, maxOffset.y);
-  Shake(layerNames, {x, y});
+  for (SceneLayer* layer : FindLayers(layerNames)) layer->shake = offset * layer->parallaxFactor;
 }
 
 Affine SceneCamera::LayerToWorld(const SceneLayer& layer) const {

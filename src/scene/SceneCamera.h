@@ -5,7 +5,6 @@
 #include <string_view>
 #include <vector>
 
-#include "base/Random.h"
 #include "platform/graphics/Camera.h"
 #include "scene/SceneLayer.h"
 
@@ -46,11 +45,9 @@ class SceneCamera {
   const Placement& LastReachedTarget() const { return lastReachedTarget; }
   /// 1 is no zoom. Above 1, the camera is zoomed in.
   float Zoom() const { return zoom; }
-  /// Performs one step of a camera shake: offsets the named layers until the next step or movement of the
-  /// camera.
-  void Shake(std::span<const std::string> layerNames, Vec2 currentOffset);
-  /// Performs one step of a camera shake with a random offset of up to `maxOffset` in each direction.
-  void Shake(std::span<const std::string> layerNames, Vec2 maxOffset, Random& random);
+  /// Moves the named layers for one step of a camera shake. Replaces the offset of the previous step. The
+  /// next movement of the camera removes it. `offset`: in design units.
+  void Shake(std::span<const std::string> layerNames, Vec2 offset);
 
   /// Returns the transform from layer coordinates to world coordinates.
   Affine LayerToWorld(const SceneLayer& layer) const;
@@ -59,7 +56,7 @@ class SceneCamera {
   /// Factor that converts lengths from design units to world units.
   float DesignToWorldScale() const { return height > 0 ? 2 * view.size / height : 1; }
   /// The camera that draws the world. It never moves: pans and zooms move the layers instead.
-  const Camera& View() const { return view; }
+  const Camera& RenderCamera() const { return view; }
 
  private:
   float width = 0, height = 0;

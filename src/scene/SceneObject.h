@@ -18,7 +18,7 @@ class ObjectRootNode : public TransformNode {
 
   void ResetTransform() override;
   void ResetTransition();
-  const SceneCamera* Camera() const override { return &camera; }
+  const SceneCamera* FindCamera() const override { return &camera; }
   Affine ToWorld(const SceneLayer& layer) const override {
     return camera.LayerToWorld(layer) * LocalTransform();
   }

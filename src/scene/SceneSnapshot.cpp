@@ -48,12 +48,12 @@ void SceneSnapshot::CopyImage(Graphics& graphics, const RenderTargetPtr& image,
                               const RenderTargetPtr& target) {
   if (image == target) return;
   const PixelFormat format = target->Format();
-  const bool isCompact = format == PixelFormat::RGB565 || format == PixelFormat::ARGB4444;
-  if (!isCompact) return graphics.Blit(image, target);
-  // The shader applies dithering to avoid banding in gradients.
+  const bool is16Bit = format == PixelFormat::RGB565 || format == PixelFormat::ARGB4444;
+  if (!is16Bit) return graphics.Blit(image, target);
+  // Without dithering, gradients would turn into visible bands.
   const Vec4 maxChannelValues = format == PixelFormat::RGB565 ? Vec4{31, 63, 31, 255} : Vec4{15, 15, 15, 15};
-  Material dithering(graphics.FindShader("Compact"), BlendState::Replace());
-  dithering.Set("_Shades", maxChannelValues);
+  Material dithering(graphics.FindShader("Dither"), BlendState::Replace());
+  dithering.Set("_MaxChannelValues", maxChannelValues);
   Painter(graphics, target, {}).Fill(dithering, image);
 }
 

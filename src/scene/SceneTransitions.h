@@ -27,11 +27,11 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
 
   /// Shows a snapshot instead of the scene until the returned image is released, to hide the loading of the
   /// next state.
-  [[nodiscard]] RenderTargetPtr ShowSnapshot();
+  [[nodiscard]] RenderTargetPtr ShowSnapshotUntilReleased();
 
   void SetActive(bool active) override { isVisible = active; }
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
+  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { overlays.clear(); }
   void Reset() override { overlays.clear(); }
 
@@ -66,7 +66,7 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   /// The running transitions, oldest first. The oldest snapshot is drawn on top: a newer one must not
   /// suddenly cover it.
   std::vector<std::shared_ptr<Overlay>> overlays;
-  /// The image that `ShowSnapshot` has returned, until its last owner releases it.
+  /// The image that `ShowSnapshotUntilReleased` has returned, until its last owner releases it.
   std::weak_ptr<RenderTarget> shownSnapshot;
   bool isVisible = true;
 };

@@ -16,9 +16,9 @@ ShaderPtr FindAndWarmUp(Graphics& graphics, const std::string& name, ShaderLoade
 
 // Loads a shader without delaying the next frames. A worker thread uses it first, so that the driver compiles
 // it there. Repeating this on the main thread is fast, because the driver has cached the result.
-void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
+void ShaderLoader::Load(const ResourceKey& key, std::function<void()> onLoaded) {
   Graphics& graphics = *media.graphics;
-  const std::string& name = keyParts.front();
+  const std::string& name = key.front();
   if (!graphics.HasShader(name)) return onLoaded();
 
   const auto compileInBackground = [&graphics, name, warmUp = warmUp] {

@@ -28,10 +28,10 @@ class ShaderLoader : public LoadableResource<const Shader> {
     return resources.Get<const Shader>(KeyOf(shaderName));
   }
 
-  void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
+  void Load(const ResourceKey& key, std::function<void()> onLoaded) override;
 
  private:
-  static KeyParts KeyOf(const std::string& shaderName) { return {shaderName, "shader"}; }
+  static ResourceKey KeyOf(const std::string& shaderName) { return {shaderName, "shader"}; }
 
   Media& media;
   const WarmUp warmUp;

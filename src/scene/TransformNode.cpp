@@ -24,7 +24,7 @@ bool UpdateTransformNode(const TransformNode::Description& previous,
                          const TransformNode::Description& updated, Node* node,
                          const NodeFactories& factories) {
   if (auto* container = dynamic_cast<TransformNode*>(node))
-    container->ApplyChangedTransform(previous, updated);
+    container->ApplyTransformChanges(previous, updated);
   const auto updateChild = [&](const NodeDescriptionPtr& previousChild, const NodeDescriptionPtr& newChild) {
     return factories.TryUpdateChild(previousChild, newChild, node);
   };
@@ -101,7 +101,7 @@ TransformNode& TransformNode::Root() {
 }
 
 const SceneLayer* TransformNode::FindLayer(std::string_view name) const {
-  const SceneCamera* camera = Camera();
+  const SceneCamera* camera = FindCamera();
   return camera ? camera->FindLayer(name) : nullptr;
 }
 
@@ -114,11 +114,15 @@ Affine TransformNode::LocalTransform() const {
                                            {flipX ? -scale : scale, scale});
 }
 
-void TransformNode::ApplyLayerColor(const SceneLayer& tintedLayer, const Tint& tint) {
+void TransformNode::ApplyLayerColor(const SceneLayer& tintedLayer, const Tint& combinedTint) {
   for (const auto& child : children) {
     const bool isAffected = !child->layer || child->layer == &tintedLayer;
-    if (isAffected) child->ApplyLayerColor(tintedLayer, tint);
+    if (isAffected) child->ApplyLayerColor(tintedLayer, combinedTint);
   }
+}
+
+void TransformNode::Play(const std::string& animation) {
+  for (const auto& child : children) child->Play(animation);
 }
 
 void TransformNode::Animate(const std::string& animation, float progress) {

@@ -32,7 +32,7 @@ class TransformNode : public Node {
 
   /// Applies the position and scale of an updated description. Values that are equal in both descriptions are
   /// skipped, because commands may have changed them on the node.
-  void ApplyChangedTransform(const auto& previous, const auto& updated) {
+  void ApplyTransformChanges(const auto& previous, const auto& updated) {
     if (updated.x != previous.x) position.x = updated.x;
     if (updated.y != previous.y) position.y = updated.y;
     if (updated.scale != previous.scale) scale = updated.scale;
@@ -60,15 +60,16 @@ class TransformNode : public Node {
   TransformNode& Root();
 
   /// The camera of the node's scene; null if the node isn't in a scene.
-  virtual const SceneCamera* Camera() const { return parent ? parent->Camera() : nullptr; }
+  virtual const SceneCamera* FindCamera() const { return parent ? parent->FindCamera() : nullptr; }
   /// Returns null if the scene has no layer with this name.
   const SceneLayer* FindLayer(std::string_view name) const;
   /// Returns the transform from coordinates in this container to world coordinates.
   virtual Affine ToWorld(const SceneLayer& layer) const;
 
-  void ApplyLayerColor(const SceneLayer&, const Tint&) override;
+  void ApplyLayerColor(const SceneLayer& tintedLayer, const Tint& combinedTint) override;
+  void Play(const std::string& animation) override;
   void Animate(const std::string& animation, float progress) override;
-  void SetVariables(const ObjectVariables&) override;
+  void SetVariables(const ObjectVariables& variables) override;
   std::optional<Rect> GetBounds() const override;
   bool HitTest(Vec2 worldPosition) override;
   void Update(float seconds) override;

@@ -40,8 +40,8 @@ class OfferwallNetwork {
     virtual void OnRequestCompleted(const std::string& /*placement*/, bool /*hasContent*/) {}
     virtual void OnRequestFailed(const std::string& /*placement*/) {}
     virtual void OnDismissed(const std::string& /*placement*/) {}
-    virtual void OnVideoComplete(const std::string& /*placement*/) {}
-    virtual void OnVideoError() {}
+    virtual void OnRewardedVideoComplete(const std::string& /*placement*/) {}
+    virtual void OnRewardedVideoError() {}
     virtual void OnEarnedCurrency() {}
     virtual void OnRewardRequest(const std::string& /*requestId*/) {}
   };
@@ -61,27 +61,27 @@ class OfferwallNetwork {
 class InterstitialNetwork {
  public:
   /// One ad, which can be loaded and shown once.
-  class Unit {
+  class Ad {
    public:
     class IListener {
      public:
       virtual ~IListener() = default;
       /// The player has watched enough of the ad for the network to pay for it.
-      virtual void OnWatched(Unit& unit) = 0;
-      virtual void OnClosed(Unit& unit) = 0;
-      virtual void OnShowFailed(Unit& unit) = 0;
-      virtual void OnLoadFailed(Unit& unit) = 0;
+      virtual void OnWatched(Ad& ad) = 0;
+      virtual void OnClosed(Ad& ad) = 0;
+      virtual void OnShowFailed(Ad& ad) = 0;
+      virtual void OnLoadFailed(Ad& ad) = 0;
     };
     IListener* listener = nullptr;
 
-    virtual ~Unit() = default;
+    virtual ~Ad() = default;
     virtual void Load() = 0;
     virtual bool IsLoaded() const = 0;
     virtual void Show() = 0;
   };
 
   virtual ~InterstitialNetwork() = default;
-  virtual std::unique_ptr<Unit> Create(const std::string& unitId) = 0;
+  virtual std::unique_ptr<Ad> Create(const std::string& unitId) = 0;
 };
 
 }  // namespace Plotvane

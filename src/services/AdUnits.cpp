@@ -73,7 +73,7 @@ void OfferwallUnit::OnRequestCompleted(const std::string& placement, bool hasCon
   if (placement == VideoPlacement || placement == OfferwallPlacement) network->ShowContent(placement);
 }
 
-void OfferwallUnit::OnVideoComplete(const std::string& placement) {
+void OfferwallUnit::OnRewardedVideoComplete(const std::string& placement) {
   if (placement == VideoPlacement) onResult(true);
 }
 
@@ -112,7 +112,7 @@ void InterstitialUnit::Show() {
 }
 
 /// Reports the result of the ad and loads the next one.
-void InterstitialUnit::HandleShowResult(const InterstitialNetwork::Unit& ad, bool wasWatched) {
+void InterstitialUnit::HandleShowResult(const InterstitialNetwork::Ad& ad, bool wasWatched) {
   // `OnClosed` is also called for an ad that the player has watched. Its result has already been reported,
   // and `nextAd` has been replaced.
   const bool isReported = &ad != nextAd.get();
@@ -121,11 +121,11 @@ void InterstitialUnit::HandleShowResult(const InterstitialNetwork::Unit& ad, boo
   LoadNextAd();
 }
 
-void InterstitialUnit::OnShowFailed(InterstitialNetwork::Unit& ad) {
+void InterstitialUnit::OnShowFailed(InterstitialNetwork::Ad& ad) {
   if (&ad == nextAd.get()) onResult(false);
 }
 
-void InterstitialUnit::OnLoadFailed(InterstitialNetwork::Unit& ad) {
+void InterstitialUnit::OnLoadFailed(InterstitialNetwork::Ad& ad) {
   if (&ad == nextAd.get()) retry = scheduler.Start(RetryLoading(std::move(nextAd)));
 }
 

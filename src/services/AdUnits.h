@@ -66,8 +66,8 @@ class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
   void OnRequestCompleted(const std::string& placement, bool hasContent) override;
   void OnRequestFailed(const std::string& placement) override { NotifyResult(placement, /*wasShown=*/false); }
   void OnDismissed(const std::string& placement) override { NotifyResult(placement, /*wasShown=*/true); }
-  void OnVideoComplete(const std::string& placement) override;
-  void OnVideoError() override { onResult(false); }
+  void OnRewardedVideoComplete(const std::string& placement) override;
+  void OnRewardedVideoError() override { onResult(false); }
   void OnEarnedCurrency() override { network->ShowEarnedCurrencyAlert(); }
   void OnRewardRequest(const std::string& requestId) override { network->CompleteRewardRequest(requestId); }
   /// Calls `onResult` if the placement is the rewarded video, or `onOfferwallResult` if it's the offerwall.
@@ -78,8 +78,8 @@ class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
   const OnResult onOfferwallResult;
 };
 
-/// Full-screen ads. The next ad is loaded as soon as the current one was watched or closed.
-class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
+/// Full-screen ads. The next ad is loaded as soon as the current one has been watched or closed.
+class InterstitialUnit : public AdUnit, InterstitialNetwork::Ad::IListener {
  public:
   InterstitialUnit(Scheduler& scheduler, std::shared_ptr<InterstitialNetwork> network, std::string unitId,
                    OnResult onResult);
@@ -89,16 +89,16 @@ class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
   void Show() override;
 
  private:
-  using AdPtr = std::shared_ptr<InterstitialNetwork::Unit>;
+  using AdPtr = std::shared_ptr<InterstitialNetwork::Ad>;
 
   void LoadNextAd();
   /// Destroys the ad that couldn't be loaded, and loads another one after a delay.
   Task<> RetryLoading(AdPtr failedAd);
-  void HandleShowResult(const InterstitialNetwork::Unit& ad, bool wasWatched);
-  void OnWatched(InterstitialNetwork::Unit& ad) override { HandleShowResult(ad, /*wasWatched=*/true); }
-  void OnClosed(InterstitialNetwork::Unit& ad) override { HandleShowResult(ad, /*wasWatched=*/false); }
-  void OnShowFailed(InterstitialNetwork::Unit& ad) override;
-  void OnLoadFailed(InterstitialNetwork::Unit& ad) override;
+  void HandleShowResult(const InterstitialNetwork::Ad& ad, bool wasWatched);
+  void OnWatched(InterstitialNetwork::Ad& ad) override { HandleShowResult(ad, /*wasWatched=*/true); }
+  void OnClosed(InterstitialNetwork::Ad& ad) override { HandleShowResult(ad, /*wasWatched=*/false); }
+  void OnShowFailed(InterstitialNetwork::Ad& ad) override;
+  void OnLoadFailed(InterstitialNetwork::Ad& ad) override;
 
   Scheduler& scheduler;
   const std::shared_ptr<InterstitialNetwork> network;

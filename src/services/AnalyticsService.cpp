@@ -127,7 +127,7 @@ void AnalyticsService::SendReview(int stars) {
 void AnalyticsService::Add(std::shared_ptr<Data::AnalyticsData> record) {
   if (!sendingEnabled || !CanBeSent(record)) return;
   queue.push_back(std::move(record));
-  ScheduleWritingQueueToDisk();
+  ScheduleQueueWrite();
 }
 
 /// Returns as many records as fit into one request, as JSON. They stay in the queue until the server has
@@ -147,7 +147,7 @@ std::string AnalyticsService::TakePendingAnalytics() {
 void AnalyticsService::Remove(const std::vector<std::string>& recordIds) {
   const std::set<std::string> acknowledged(recordIds.begin(), recordIds.end());
   const auto isAcknowledged = [&](const auto& record) { return acknowledged.contains(record->id); };
-  if (std::erase_if(queue, isAcknowledged) > 0) ScheduleWritingQueueToDisk();
+  if (std::erase_if(queue, isAcknowledged) > 0) ScheduleQueueWrite();
 }
 
 // --- The queue's file
@@ -163,7 +163,7 @@ AnalyticsService::Queue AnalyticsService::ReadQueue() const {
 }
 
 /// Writes the queue a second after its last change.
-void AnalyticsService::ScheduleWritingQueueToDisk() {
+void AnalyticsService::ScheduleQueueWrite() {
   isStored = false;
   pendingWrite.Stop();
   pendingWrite = scheduler.Start(WriteQueueAfterDelay());
@@ -186,7 +186,7 @@ void AnalyticsService::Flush() {
 // --- Attribution
 
 /// Returns the name of the app store. An application id without a fourth part stands for Google Play.
-std::string AnalyticsService::StoreName(const std::string& applicationId) {
+AnalyticsService::AppStoreName AnalyticsService::StoreName(const std::string& applicationId) {
   constexpr int partsBeforeStore = 3;
   std::size_t start = 0;
   for (int part = 0; part < partsBeforeStore; ++part) {
@@ -217,10 +217,10 @@ std::string AnalyticsService::GetReferrer() {
   return referrer.value_or("");
 }
 
-void AnalyticsService::ParseLink(const std::string& link) {
-  if (link.empty()) return;
-  const std::optional<DeepLink> deepLink = DeepLink::Parse(link);
-  if (!deepLink) return Log::Error("Error parsing deeplink: " + link);
+void AnalyticsService::ParseLink(const std::string& referralLink) {
+  if (referralLink.empty()) return;
+  const std::optional<DeepLink> deepLink = DeepLink::Parse(referralLink);
+  if (!deepLink) return Log::Error("Error parsing deeplink: " + referralLink);
   const auto parameter = deepLink->query.find("referrer");
   if (deepLink->host == "referrer" && parameter != deepLink->query.end()) referrer = parameter->second;
 }
@@ -229,18 +229,18 @@ void AnalyticsService::ParseLink(const std::string& link) {
 
 void AnalyticsService::InitPushMessaging() {
   crashData.SetPushState(PushState::Initializing);
-  const auto started = externalServices.pushMessaging->CheckAvailability(
-      [this](const std::string& availability) { RegisterForPushMessagesIfAvailable(availability); });
+  const auto started = externalServices.pushMessaging->StartAvailabilityCheck(
+      [this](const Result<>& availability) { RegisterForPushMessagesIfAvailable(availability); });
   if (!started) crashData.SetPushState(PushState::ErrorPrefix + started.error().message);
 }
 
 /// Registers for push messages if the device can receive them. Records each step for crash reports.
-/// `availability`: `PushMessaging::Available`, or the reason why the device can't receive messages.
-void AnalyticsService::RegisterForPushMessagesIfAvailable(const std::string& availability) {
+void AnalyticsService::RegisterForPushMessagesIfAvailable(const Result<>& availability) {
   crashData.SetPushState(PushState::Checked);
-  if (availability != PushMessaging::Available) {
-    crashData.SetPushState(PushState::UnavailablePrefix + availability);
-    return Log::Error("Push messages aren't available on this device: " + availability);
+  if (!availability) {
+    const std::string& reason = availability.error().message;
+    crashData.SetPushState(PushState::UnavailablePrefix + reason);
+    return Log::Error("Push messages aren't available on this device: " + reason);
   }
   const auto onRegistered = [this] {
     crashData.SetPushState(PushState::TokenReceived);

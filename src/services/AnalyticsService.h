@@ -52,29 +52,31 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   /// Returns who referred the player to the game. Empty if unknown.
   std::string GetReferrer();
   /// Reads the referrer from the deep link that led the player to the app store, for `GetReferrer`.
-  void ParseLink(const std::string& link);
+  void ParseLink(const std::string& referralLink);
 
   bool HasPendingAnalytics() const override { return sendingEnabled && !queue.empty(); }
   std::string TakePendingAnalytics() override;
   void Remove(const std::vector<std::string>& recordIds) override;
   void DisableAnalytics() override { sendingEnabled = false; }
 
-  /// Returns the name by which the attribution service knows the app store: the fourth part of the
-  /// application id, such as "market" in "net.studio.game.market".
-  static std::string StoreName(const std::string& applicationId);
+  /// The name by which the attribution service knows an app store.
+  using AppStoreName = std::string;
+  /// Returns the name of the app store for which the application was built: the fourth part of its id, such
+  /// as "market" in "net.studio.game.market".
+  static AppStoreName StoreName(const std::string& applicationId);
 
  private:
   using Queue = std::vector<std::shared_ptr<Data::AnalyticsData>>;
 
   void Add(std::shared_ptr<Data::AnalyticsData> record);
   Queue ReadQueue() const;
-  void ScheduleWritingQueueToDisk();
+  void ScheduleQueueWrite();
   Task<> WriteQueueAfterDelay();
 
   void SendEvent(const std::string& name, const std::map<std::string, std::string>& parameters);
 
   void InitPushMessaging();
-  void RegisterForPushMessagesIfAvailable(const std::string& availability);
+  void RegisterForPushMessagesIfAvailable(const Result<>& availability);
   void SubscribeToPushTopic();
 
   void InitSocialLoginAndFetchDeepLink(const std::string& socialLoginId);

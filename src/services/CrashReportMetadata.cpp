@@ -1,8 +1,16 @@
 #include "services/CrashReportMetadata.h"
 
+#include <array>
+
 #include "base/Utf.h"
 
 namespace Plotvane {
+
+void CrashReportMetadata::SetSuspend(SuspendState newState) {
+  // In the order of the enumeration.
+  constexpr std::array codes{"", "pn", "ps", "pe", "us"};
+  SetValue("suspend", codes.at(static_cast<std::size_t>(newState)));
+}
 
 void CrashReportMetadata::SetValue(const std::string& key, std::string_view value) {
   // In UTF-16 code units, like the limits of crash report services.

@@ -30,7 +30,7 @@ class PlatformGameServices {
     bool isAuthenticated = false;
   };
   virtual ~PlatformGameServices() = default;
-  virtual void Activate(const std::string& /*gameId*/) {}
+  virtual void Initialize(const std::string& /*gameId*/) {}
   virtual std::optional<LocalUser> GetLocalUser() const { return {}; }
   /// Asks the player to sign in. Calls `onFinished` once, with true on success. Doesn't call it if this
   /// function returns a failure.
@@ -56,12 +56,10 @@ class Attribution {
 /// Push messages from the developers to the players' devices.
 class PushMessaging {
  public:
-  static constexpr const char* Available = "Available";
-
   virtual ~PushMessaging() = default;
-  /// Calls `onChecked` with `Available`, or with the reason why the device can't receive messages. Returns a
-  /// failure if the check can't be started.
-  virtual Result<> CheckAvailability(std::function<void(const std::string& status)> /*onChecked*/) {
+  /// Checks whether the device can receive messages. If not, passes the reason to `onChecked` as a failure.
+  /// Returns a failure if the check can't be started.
+  virtual Result<> StartAvailabilityCheck(std::function<void(const Result<>& availability)> /*onChecked*/) {
     return {};
   }
   /// Starts receiving messages. Don't call `Subscribe` before `onRegistered` has been called.

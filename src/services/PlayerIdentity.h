@@ -39,7 +39,7 @@ class PlayerIdentity {
   void SignIn(SignInCallback onFinished);
 
  private:
-  void ActivatePlatformGameServices();
+  void InitializePlatformGameServices();
   void FinishSignIn(bool success, const SignInCallback& onFinished);
 
   Settings& settings;

@@ -52,9 +52,9 @@ struct Pose {
   /// animation that set it.
   const std::vector<std::uint16_t>* drawOrder = nullptr;
 
-  /// Returns the index of the slot at a position in the draw order: position 0 is at the back.
-  int SlotInDrawOrder(std::size_t position) const {
-    return drawOrder ? (*drawOrder)[position] : static_cast<int>(position);
+  /// Returns the index of the slot at an index of the draw order: draw index 0 is at the back.
+  int SlotAtDrawIndex(std::size_t drawIndex) const {
+    return drawOrder ? (*drawOrder)[drawIndex] : static_cast<int>(drawIndex);
   }
 };
 

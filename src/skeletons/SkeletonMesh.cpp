@@ -58,7 +58,7 @@ void SkeletonMesh::Add(const Skeleton& skeleton, const Affine& transform, const 
   const Pose& pose = skeleton.pose;
   int lastClipped = -1;
   for (std::size_t i = 0; i < pose.slots.size(); ++i) {
-    const int slot = pose.SlotInDrawOrder(i);
+    const int slot = pose.SlotAtDrawIndex(i);
     if (!HasClippingPolygon(skeleton, slot)) {
       AddSlot(skeleton, slot, transform, tint);
     } else if (!clipper.IsActive()) {

@@ -23,7 +23,7 @@ class BinaryInput {
 
   std::uint8_t ReadByte() { return TakeBytes(1)[0]; }
 
-  std::uint32_t ReadNumber(int byteCount = 4) {
+  std::uint32_t ReadUnsigned(int byteCount = 4) {
     const ByteView bytes = TakeBytes(byteCount);
     std::uint32_t number = 0;
     for (int i = 0; i < byteCount; ++i) number |= std::uint32_t{bytes[i]} << 8 * i;
@@ -39,7 +39,7 @@ class BinaryInput {
 
   /// Like `ReadCount`, for lists that can be null. Null is stored as a negative number.
   std::optional<std::size_t> ReadOptionalCount() {
-    const auto count = static_cast<std::int32_t>(ReadNumber());
+    const auto count = static_cast<std::int32_t>(ReadUnsigned());
     if (count < 0) return std::nullopt;
     // Every element takes up at least one byte. Without this check, a corrupt count could exhaust memory.
     if (static_cast<std::size_t>(count) > remaining.size()) throw CorruptDataError("unexpected end of data");

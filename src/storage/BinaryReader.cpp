@@ -161,9 +161,9 @@ class BodyReader {
     if (tag < types.size()) return ReadRecord(types[tag], type, destination);
     switch (static_cast<Tag>(tag)) {
       case Tag::Int:
-        return StoreInt(static_cast<int>(input.ReadNumber()), type, destination);
+        return StoreInt(static_cast<int>(input.ReadUnsigned()), type, destination);
       case Tag::Float:
-        return StoreFloat(std::bit_cast<float>(input.ReadNumber()), type, destination);
+        return StoreFloat(std::bit_cast<float>(input.ReadUnsigned()), type, destination);
       case Tag::String:
         return StoreString(input.ReadString(), type, destination);
       case Tag::PooledString:
@@ -344,7 +344,7 @@ class BodyReader {
   }
 
   const std::string& ReadPooledString() {
-    const std::size_t index = input.ReadNumber(BinaryFormat::PoolIndexSize(stringPool.size()));
+    const std::size_t index = input.ReadUnsigned(BinaryFormat::PoolIndexSize(stringPool.size()));
     if (index >= stringPool.size()) throw CorruptDataError("text missing from the pool");
     return stringPool[index];
   }
@@ -361,10 +361,10 @@ class BodyReader {
     }
     switch (static_cast<Tag>(tag)) {
       case Tag::Int:
-        destination.value = static_cast<int>(input.ReadNumber());
+        destination.value = static_cast<int>(input.ReadUnsigned());
         return {Outcome::Done};
       case Tag::Float:
-        destination.value = std::bit_cast<float>(input.ReadNumber());
+        destination.value = std::bit_cast<float>(input.ReadUnsigned());
         return {Outcome::Done};
       case Tag::String:
         destination.value = input.ReadString();

@@ -58,9 +58,8 @@ class BinarySerializer {
     return Deserialize<T>(file, {});
   }
 
-  /// Whether both values have the same serialized form.
   template <class T>
-  bool Equal(const T& a, const T& b) const {
+  bool HaveSameSerializedForm(const T& a, const T& b) const {
     const WriteOptions uncompressed{.compression = Compression::None};
     return Serialize(a, uncompressed) == Serialize(b, uncompressed);
   }

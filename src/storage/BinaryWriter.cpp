@@ -20,13 +20,13 @@ class BinaryOutput {
 
   void WriteByte(std::uint8_t value) { bytes.push_back(value); }
   void WriteTag(Tag tag) { WriteByte(static_cast<std::uint8_t>(tag)); }
-  void WriteNumber(std::uint32_t value, int size = 4) {
+  void WriteUnsigned(std::uint32_t value, int size = 4) {
     for (int i = 0; i < size; ++i) WriteByte(static_cast<std::uint8_t>(value >> 8 * i));
   }
   void WriteCount(std::size_t count) {
     if (count > std::numeric_limits<std::int32_t>::max())
       throw std::length_error("a list or text is too long for the file format");
-    WriteNumber(static_cast<std::uint32_t>(count));
+    WriteUnsigned(static_cast<std::uint32_t>(count));
   }
   void WriteString(std::string_view text) {
     // The length in LEB128: 7 bits per byte, least significant first. The high bit is set in all bytes but
@@ -140,7 +140,8 @@ class BodyWriter {
     }
   }
 
-  /// Adds the type of a record to the file's list, and collects the types and strings of its members.
+  /// Adds the type of a record to `storedTypes`, the list of types at the start of the file. Then collects
+  /// the types and strings of the record's members.
   void CollectRecord(const ValueType& type, const void* value) {
     const auto [recordType, record] = ResolveRecord(type, value);
     const auto [entry, isNew] = typesByRecord.try_emplace(&recordType);
@@ -195,7 +196,7 @@ class BodyWriter {
         return enumsAsStrings ? WriteText(GetEnumText(type, value)) : WriteInt(GetEnumNumber(value));
       case Kind::Float:
         output.WriteTag(Tag::Float);
-        return output.WriteNumber(std::bit_cast<std::uint32_t>(*static_cast<const float*>(value)));
+        return output.WriteUnsigned(std::bit_cast<std::uint32_t>(*static_cast<const float*>(value)));
       case Kind::Text:
         return WriteText(*static_cast<const std::string*>(value));
       case Kind::Optional:
@@ -233,7 +234,7 @@ class BodyWriter {
 
   void WriteInt(int value) {
     output.WriteTag(Tag::Int);
-    output.WriteNumber(static_cast<std::uint32_t>(value));
+    output.WriteUnsigned(static_cast<std::uint32_t>(value));
   }
 
   /// Writes the string itself, or its index if it is in the string pool.
@@ -241,7 +242,7 @@ class BodyWriter {
     const StringUse& use = strings.at(text);
     if (use.IsPooled()) {
       output.WriteTag(Tag::PooledString);
-      output.WriteNumber(use.poolIndex, BinaryFormat::PoolIndexSize(stringPool.size()));
+      output.WriteUnsigned(use.poolIndex, BinaryFormat::PoolIndexSize(stringPool.size()));
     } else {
       output.WriteTag(Tag::String);
       output.WriteString(text);
@@ -286,7 +287,7 @@ std::optional<Bytes> BinarySerializer::Write(const ValueType& type, const void* 
   file.WriteByte(BinaryFormat::Version);
   file.WriteByte(static_cast<std::uint8_t>(options.compression));
   file.WriteCount(body->size());
-  file.WriteNumber(Crc32(*body));
+  file.WriteUnsigned(Crc32(*body));
   file.WriteBytes(Compress(std::move(*body), options.compression));
   return std::move(file.bytes);
 } catch (const std::exception& error) {

@@ -35,7 +35,7 @@ struct RecordType {
   /// type doesn't derive from `Record`.
   Record* (*asRecord)(void* record);
 
-  /// Returns the stored name without the namespace and the enclosing type.
+  /// Returns the type's name without its namespace and enclosing type.
   std::string_view ShortName() const;
   /// Returns null if there is no member with this name.
   const Member* Find(std::string_view name) const;

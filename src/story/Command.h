@@ -1,5 +1,6 @@
 #pragma once
 
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -11,6 +12,24 @@
 
 namespace Plotvane {
 
+/// Where a command can jump.
+struct JumpTargets {
+  /// Ids of states and commands.
+  std::vector<std::string> ids;
+  /// Whether the story doesn't set all targets of the command.
+  bool hasUnsetTarget = false;
+
+  JumpTargets(std::initializer_list<std::optional<std::string>> targets) {
+    for (const std::optional<std::string>& target : targets) {
+      if (target) {
+        ids.push_back(*target);
+      } else {
+        hasUnsetTarget = true;
+      }
+    }
+  }
+};
+
 /// An instruction that runs at a given time in a state. Modules register for a command type and also handle
 /// the types derived from it.
 struct Command : Record {
@@ -19,9 +38,7 @@ struct Command : Record {
   /// Seconds from the start of the state.
   float startTime = 0;
 
-  /// Returns the ids of the states and commands to which this command can jump. Contains an empty `optional`
-  /// for each target that isn't set in the story's data.
-  virtual std::vector<std::optional<std::string>> GetJumpTargetIds() const { return {}; }
+  virtual JumpTargets GetJumpTargets() const { return {}; }
 
   static std::string NewId() { return NewGuid(); }
   static constexpr auto Fields = Members(Field{"id", &Command::id}, Field{"startTime", &Command::startTime});

@@ -12,9 +12,11 @@ bool EqualIgnoringCase(const std::optional<std::string>& a, const std::optional<
 
 }  // namespace
 
-bool SaveData::Compare(const SaveData& other) const {
-  return EqualIgnoringCase(commandId, other.commandId) && EqualIgnoringCase(chapterId, other.chapterId) &&
-         EqualIgnoringCase(episodeId, other.episodeId) && EqualIgnoringCase(nickName, other.nickName);
+SaveData::Comparison SaveData::Compare(const SaveData& other) const {
+  const bool isSame =
+      EqualIgnoringCase(commandId, other.commandId) && EqualIgnoringCase(chapterId, other.chapterId) &&
+      EqualIgnoringCase(episodeId, other.episodeId) && EqualIgnoringCase(nickName, other.nickName);
+  return isSame ? Comparison::SameProgress : Comparison::DifferentProgress;
 }
 
 }  // namespace Plotvane

@@ -38,7 +38,7 @@ class AndroidDevice {
 
   /// The functions of the library "nativevideoplayerblit", which copies one GL texture into another. They
   /// must be called on the render thread.
-  struct BlitLibrary {
+  struct BlitFunctions {
     void* (*NativeVideoPlayerBlit_Create)();
     /// Creates a texture of the given size, into which `NativeVideoPlayerBlit_Update` copies `sourceTexture`.
     /// Returns its GL name.
@@ -48,7 +48,7 @@ class AndroidDevice {
     /// Destroys `blit` and its texture.
     void (*NativeVideoPlayerBlit_Destroy)(void* blit);
   };
-  virtual const BlitLibrary& GetBlitLibrary() = 0;
+  virtual const BlitFunctions& GetBlitFunctions() = 0;
 };
 
 }  // namespace Plotvane

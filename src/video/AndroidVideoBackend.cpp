@@ -19,9 +19,9 @@ constexpr const char* JavaClassName = "com.Quorin.nativevideoplayer.NativeVideoP
 /// texture.
 class AndroidVideoBackend::FrameTexture {
  public:
-  FrameTexture(std::shared_ptr<JavaObject> javaPlayer, const AndroidDevice::BlitLibrary& blitLibrary,
+  FrameTexture(std::shared_ptr<JavaObject> javaPlayer, const AndroidDevice::BlitFunctions& blitFunctions,
                int width, int height)
-      : width(width), height(height), javaPlayer(std::move(javaPlayer)), blitLibrary(blitLibrary) {}
+      : width(width), height(height), javaPlayer(std::move(javaPlayer)), blitFunctions(blitFunctions) {}
 
   const int width, height;
   /// The texture's GL name; 0 until the render thread has created the texture.
@@ -57,21 +57,21 @@ class AndroidVideoBackend::FrameTexture {
     } catch (const std::exception&) {
       // Create the target texture even without a source: loading ends only when it exists.
     }
-    blit = blitLibrary.NativeVideoPlayerBlit_Create();
-    glName = blitLibrary.NativeVideoPlayerBlit_Initialize(blit, width, height, sourceTexture);
+    blit = blitFunctions.NativeVideoPlayerBlit_Create();
+    glName = blitFunctions.NativeVideoPlayerBlit_Initialize(blit, width, height, sourceTexture);
   }
 
   void Update() {
     try {
       const bool hasNewFrame = std::get<bool>(javaPlayer->Call("updateGLES"));
-      if (hasNewFrame) blitLibrary.NativeVideoPlayerBlit_Update(blit);
+      if (hasNewFrame) blitFunctions.NativeVideoPlayerBlit_Update(blit);
     } catch (const std::exception&) {
       // Ignore the error: the texture keeps the previous frame.
     }
   }
 
   void Destroy() {
-    blitLibrary.NativeVideoPlayerBlit_Destroy(blit);
+    blitFunctions.NativeVideoPlayerBlit_Destroy(blit);
     try {
       javaPlayer->Call("releaseSurface");
     } catch (const std::exception&) {
@@ -87,7 +87,7 @@ class AndroidVideoBackend::FrameTexture {
   }
 
   const std::shared_ptr<JavaObject> javaPlayer;
-  const AndroidDevice::BlitLibrary& blitLibrary;
+  const AndroidDevice::BlitFunctions& blitFunctions;
   void* blit = nullptr;
 
   /// All textures by their id.
@@ -179,7 +179,7 @@ void AndroidVideoBackend::CreateFrameTexture() {
     const int height = std::get<int>(javaPlayer->Call("getVideoHeight"));
     const bool isSizeKnown = width > 0 && height > 0;
     if (!isSizeKnown) return;
-    frameTexture = std::make_shared<FrameTexture>(javaPlayer, device.GetBlitLibrary(), width, height);
+    frameTexture = std::make_shared<FrameTexture>(javaPlayer, device.GetBlitFunctions(), width, height);
     textureId = FrameTexture::Register(frameTexture);
     device.RunOnRenderThread(&FrameTexture::OnRenderCreate, textureId);
     Log::Info("Called to create Blit");

@@ -49,7 +49,7 @@ struct ApiClientTest : testing::Test, TaskRunner {
   }
 };
 
-TEST_F(ApiClientTest, SupportsLoginSavesAndPurchases) {
+TEST_F(ApiClientTest, StoresProgressAndPurchasesOnServer) {
   const auto login = AwaitSuccess(client.Login({}, settings.packageName, {}, "0", "Zoë's\nphone", "NL"));
   EXPECT_EQ(login.dramaInfo->drama_id, 1);
   EXPECT_EQ(login.userStatus->ruby, 35);
@@ -335,7 +335,7 @@ TEST(ApiTransportTest, ServerClockIsCorrectIfResponseIsProcessedLate) {
   ApiTransport transport(scheduler, http, {.tokenUrl = server.Url("/token")}, "", "", 1, &serverClock);
   const auto outcome = StartTask(scheduler, transport.SendRequest({}, {}));
 
-  EXPECT_TRUE(scheduler.AwaitWork(std::chrono::steady_clock::now() + std::chrono::minutes(1)));
+  EXPECT_TRUE(scheduler.WaitForWork(std::chrono::steady_clock::now() + std::chrono::minutes(1)));
   constexpr std::chrono::milliseconds delay(50);
   std::this_thread::sleep_for(delay);
   scheduler.Step(0);
@@ -397,7 +397,7 @@ struct FakeAnalyticsSink : ApiClient::IAnalyticsSink {
   void DisableAnalytics() override { enabled = false; }
 };
 
-TEST_F(ApiClientTest, SendsAnalyticsUntilTheyAreAcknowledged) {
+TEST_F(ApiClientTest, ResendsAnalyticsUntilAcknowledged) {
   FakeAnalyticsSink sink;
   ApiClient client(scheduler, http, settings, Identity(), &sink);
   const auto login = [&] { return client.Login({}, "gull-rock", {}, "0", "", ""); };

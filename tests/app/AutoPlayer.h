@@ -60,7 +60,7 @@ struct AutoPlayer : NullUiHost, Content::IListener {
     variables = player.engine.GetVariables();
   }
 
-  void AddSavePoint(const Engine::Target& resumeTarget) {
+  void AddSavePoint(const Engine::JumpTarget& resumeTarget) {
     save.commandId = resumeTarget;
     save.variables = player.engine.GetVariables();
     player.backlog->SetResumePosition(resumeTarget);
@@ -94,7 +94,7 @@ struct AutoPlayer : NullUiHost, Content::IListener {
     ShowMessage(title, text, std::move(onYes));
   }
 
-  void OnInput(const Engine::Target& nextCommand) override {
+  void OnInput(const Engine::JumpTarget& nextCommand) override {
     texts.push_back(shownText);
     AddSavePoint(nextCommand);
   }

@@ -295,7 +295,7 @@ TEST_F(ChangedStoriesTest, OtherSeasonIsPlayableWhileChapterIsMissing) {
   EXPECT_EQ(TextAfter("The Hill"), "Grass.");
 }
 
-TEST_F(ChangedStoriesTest, ChargesNothingIfNewVersionIsIncomplete) {
+TEST_F(ChangedStoriesTest, ChargesNoTicketIfNewStoryVersionIsIncomplete) {
   StartCoveStory();
   const int tickets = Tickets();
   story.Replace("1-2.txt", "The cave is dark.", "The cave glows.");

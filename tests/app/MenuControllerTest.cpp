@@ -42,6 +42,12 @@ class MenuControllerTest : public MenuTest {
     controller->onSettingsChanged = [this](const LocalUserSettings&) { ++settingsChanges; };
   }
 
+  void SetWalletAndShowWonPoints(const MenuController::UserStatus& newBalances) {
+    const int wonPoints = controller->CountWonPoints(newBalances);
+    controller->SetWallet(newBalances);
+    scheduler.Start(controller->ShowWonPoints(wonPoints));
+  }
+
   TemporaryFolder folder;
   FileSystemResourceProvider files{folder.path};
   Workers workers{scheduler, 1};
@@ -58,7 +64,7 @@ class MenuControllerTest : public MenuTest {
 TEST_F(MenuControllerTest, OffersShopIfBalanceIsTooLow) {
   EXPECT_TRUE(controller->CheckRequiredAssets(0, 0, 0))
       << "Free things are available before the balances are known";
-  scheduler.Start(controller->SetWallet({.point = 5, .ticket = 0, .ruby = 3}));
+  SetWalletAndShowWonPoints({.point = 5, .ticket = 0, .ruby = 3});
   EXPECT_FALSE(menu->Modal().HasOpen()) << "The first balances must not be reported as won points";
   EXPECT_TRUE(controller->CheckRequiredAssets(3, 0, 5));
 
@@ -76,7 +82,7 @@ TEST_F(MenuControllerTest, OffersShopIfBalanceIsTooLow) {
   EXPECT_TRUE(IsShown("ModalMessage"));
   PressBackKey();
 
-  scheduler.Start(controller->SetWallet({.point = 8}));
+  SetWalletAndShowWonPoints({.point = 8});
   EXPECT_EQ(Get("ModalMessage").Find<Ui::Text>("message")->GetText(), "Points earned: 3");
 }
 
@@ -257,7 +263,7 @@ TEST_F(MenuControllerTest, OpensWebPageIfLinkedAppDoesNotOpen) {
 
 TEST_F(MenuControllerTest, HidesMinigameBadgeAfterFirstClick) {
   int games = 0;
-  controller->SetMinigames(2, [&] { ++games; });
+  controller->SetMinigames({.badgeCount = 2, .onClick = [&] { ++games; }});
   TapOn("openMenu");
   EXPECT_TRUE(IsShown("Badge"));
   TapOn("BtnMinigame");

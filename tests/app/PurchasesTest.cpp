@@ -1,21 +1,16 @@
 // Purchases, rewards and the end of a chapter, with the real user interface and a server.
 
-#include <gmock/gmock.h>
-
 #include "AppFixture.h"
 
 namespace Plotvane {
 namespace {
-
-using testing::HasSubstr;
-using testing::StartsWith;
 
 class PurchasesTest : public AppTest {
  protected:
   static constexpr const char* Spyglass = "The brass spyglass";
 
   /// Starts a new game and jumps to a state of the first chapter.
-  void BeginAt(const std::string& state, const std::string& balances) {
+  void BeginAt(const std::string& state, const PlayerBalances& balances) {
     StartNewGame(balances);
     GetStage().storyPlayer.engine.Jump(state);
   }
@@ -29,7 +24,7 @@ class PurchasesTest : public AppTest {
     server.InjectFault("api", "status", "2", 1, 1, 1);
   }
   std::string Item() { return GetStage().storyPlayer.engine.GetVariables()["item"]; }
-  std::string StateID() { return GetStage().storyPlayer.engine.StateID(); }
+  std::string StateID() { return GetStage().storyPlayer.engine.CurrentStateID(); }
   bool IsReadingIn(const std::string& chapter) { return IsStoryShown() && StateID().starts_with(chapter); }
   std::string TextOf(const std::string& name) {
     auto* const text = GetStage().canvas.Root().Find<Ui::Text>(name);
@@ -38,7 +33,7 @@ class PurchasesTest : public AppTest {
 };
 
 TEST_F(PurchasesTest, ChargesOnceForRepeatedTapsOnPremiumOption) {
-  BeginAt("1-1.offer", "points=0&tickets=2&rubies=25");
+  BeginAt("1-1.offer", {.points = 0, .tickets = 2, .rubies = 25});
   ReadToSpyglassChoice();
   const auto choice = FindTapPosition(Spyglass);
   ASSERT_TRUE(choice);
@@ -54,12 +49,12 @@ TEST_F(PurchasesTest, ChargesOnceForRepeatedTapsOnPremiumOption) {
   ASSERT_TRUE(RunUntil([&] { return Item() == "glass"; }));
   WaitSeconds(1);
   EXPECT_EQ(server.CountInLog("080002"), 1);
-  EXPECT_THAT(server.PlayerBalances(), HasSubstr(" 18 rubies"));
+  EXPECT_EQ(server.FetchBalances().rubies, 18);
   EXPECT_EQ(TextOf("rubyCount"), "18");
 }
 
 TEST_F(PurchasesTest, UnlocksPremiumOptionOnceServerIsReachable) {
-  BeginAt("1-1.offer", "points=100&tickets=2&rubies=2");
+  BeginAt("1-1.offer", {.points = 100, .tickets = 2, .rubies = 2});
   ReadToSpyglassChoice();
   BuyOption(Spyglass);
   ASSERT_TRUE(Find("ModalNotEnoughRuby"));
@@ -74,14 +69,14 @@ TEST_F(PurchasesTest, UnlocksPremiumOptionOnceServerIsReachable) {
   BuyOption(Spyglass);
   TapOn("ok");  // closes the message that the outcome is unknown
   EXPECT_EQ(Item(), "");
-  EXPECT_THAT(server.PlayerBalances(), HasSubstr(" 0 rubies"));
+  EXPECT_EQ(server.FetchBalances().rubies, 0);
   BuyOption(Spyglass);
   ASSERT_TRUE(RunUntil([&] { return Item() == "glass"; }));
   EXPECT_EQ(server.CountInLog("080002"), 1);
 }
 
-TEST_F(PurchasesTest, RetriesPaidChapterForFree) {
-  BeginAt("1-1.ebb", "points=0&tickets=0&rubies=25");
+TEST_F(PurchasesTest, DoesNotChargeAgainForPaidChapterIfSaveUploadFailed) {
+  BeginAt("1-1.ebb", {.points = 0, .tickets = 0, .rubies = 25});
   PlayToChapterEnd();
   TapOn("continue");
   ASSERT_TRUE(Find("ModalNotEnoughTicket"));
@@ -100,11 +95,13 @@ TEST_F(PurchasesTest, RetriesPaidChapterForFree) {
   EXPECT_EQ(TextOf("ticketCount"), "0");
   TapOn("continue");
   ASSERT_TRUE(RunUntil([&] { return IsReadingIn("1-2"); }));
-  EXPECT_THAT(server.PlayerBalances(), HasSubstr(" 0 tickets, 22 rubies"));
+  const PlayerBalances balances = server.FetchBalances();
+  EXPECT_EQ(balances.tickets, 0);
+  EXPECT_EQ(balances.rubies, 22);
 }
 
 TEST_F(PurchasesTest, SeasonEndDialogOffersRestartResetAndSeasonSelection) {
-  BeginAt("1-1.ebb", "points=0&tickets=2&rubies=0");
+  BeginAt("1-1.ebb", {.points = 0, .tickets = 2, .rubies = 0});
   PlayToChapterEnd();
   TapOn("continue");
   ASSERT_TRUE(RunUntil([&] { return IsReadingIn("1-2"); }));
@@ -119,7 +116,7 @@ TEST_F(PurchasesTest, SeasonEndDialogOffersRestartResetAndSeasonSelection) {
   server.InjectFault("api", "delay", "5000", 1, 1, 1);
   TapOn("restartChapter");
   TapOn("confirm");
-  ASSERT_TRUE(RunUntil([&] { return server.PlayerBalances().find(" 0 tickets") != std::string::npos; }));
+  ASSERT_TRUE(RunUntil([&] { return server.FetchBalances().tickets == 0; }));
   StartApp();
   TapOn("restartChapter");
   TapOn("confirm");
@@ -148,21 +145,21 @@ TEST_F(PurchasesTest, SeasonEndDialogOffersRestartResetAndSeasonSelection) {
 }
 
 TEST_F(PurchasesTest, GrantsVideoRewardOnce) {
-  StartNewGame("points=0&tickets=5&rubies=0");
+  StartNewGame(PlayerBalances{.points = 0, .tickets = 5, .rubies = 0});
   TapOn("video");
   TapOn("confirm");
   AdvanceClockBySeconds(6);
   server.InjectFault("api", "lost");
   Tap({654, 1214});  // closes the ad
   ASSERT_TRUE(RunUntil([&] { return Find("Points earned: 50") != nullptr; }));
-  EXPECT_THAT(server.PlayerBalances(), HasSubstr("50 points"));
+  EXPECT_EQ(server.FetchBalances().points, 50);
   EXPECT_EQ(TextOf("points"), "50");
   EXPECT_EQ(server.CountInLog("050018"), 1);
   TapOn("ok");
 
   // Points from another device update the balance without a message.
   GetStage().storyPlayer.engine.Jump("1-1.ebb");
-  server.SendControlRequest("balances?points=500&tickets=5&rubies=0");
+  server.SetBalances({.points = 500, .tickets = 5, .rubies = 0});
   PlayUntil([&] { return Find("ModalChapterEnd") || Find("ModalMessage"); });
   WaitSeconds(1);
   EXPECT_FALSE(Find("ModalMessage"));
@@ -184,7 +181,7 @@ TEST_F(PurchasesTest, ShowsNoSecondErrorIfMaintenanceStartsDuringMinigame) {
 
 TEST_F(PurchasesTest, RequestsMissingShopProductsWhenShopOpens) {
   for (const char* list : {"060001", "060002"}) server.InjectFault("api", "omit", list, 1000);
-  StartNewGame("points=100&tickets=5&rubies=20");
+  StartNewGame(PlayerBalances{.points = 100, .tickets = 5, .rubies = 20});
   TapOn("openMenu");
   TapOn("BtnShop");
   TapOn("ok");  // closes the message that there is nothing to buy
@@ -193,11 +190,11 @@ TEST_F(PurchasesTest, RequestsMissingShopProductsWhenShopOpens) {
   TapOn("exchangeTab");
   TapOn("100 pt");
   TapOn("ok");
-  EXPECT_THAT(server.PlayerBalances(), StartsWith("0 points"));
+  EXPECT_EQ(server.FetchBalances().points, 0);
 }
 
 TEST_F(PurchasesTest, ShowsPrizeAndCurrentBalancesAfterMinigame) {
-  StartNewGame("points=0&tickets=1&rubies=0");
+  StartNewGame(PlayerBalances{.points = 0, .tickets = 1, .rubies = 0});
   TapOn("openMenu");
   TapOn("BtnMinigame");
   ASSERT_TRUE(RunUntil([&] { return Find("available") != nullptr; }));
@@ -205,7 +202,7 @@ TEST_F(PurchasesTest, ShowsPrizeAndCurrentBalancesAfterMinigame) {
   Tap({360, 700});
   ASSERT_TRUE(RunUntil([&] { return Find("knob0") != nullptr; }));
   // Tickets are bought on another device while the reels spin.
-  server.SendControlRequest("balances?points=10&tickets=5&rubies=0");
+  server.SetBalances({.points = 10, .tickets = 5, .rubies = 0});
   app->OnPause(false);
   ASSERT_TRUE(RunUntil([&] { return app->GetService().LatestStatus().ticket == 5; }));
   WaitSeconds(0.2f);

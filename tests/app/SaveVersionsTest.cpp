@@ -22,7 +22,7 @@ TEST(SaveVersionsTest, DetectsNewerSaveFromAnotherDevice) {
   };
   EXPECT_FALSE(versions.IsLocalSaveNewest(sent)) << "this device has never synced";
 
-  versions.ContinueFrom(sent);
+  versions.SetLastSyncedSave(sent);
   EXPECT_TRUE(versions.IsLocalSaveNewest({}));
   EXPECT_TRUE(versions.IsLocalSaveNewest(sent));
   EXPECT_TRUE(versions.IsLocalSaveNewest(withRevision(6, "other")));
@@ -37,12 +37,12 @@ TEST(SaveVersionsTest, LoadsOnlyVersionsOfSamePlayer) {
   RegisterStoryRecordTypes(types);
   constexpr int serverEpisodeId = 11;
   SaveVersions stored(files, types);
-  stored.Load("en", "mia");
-  stored.ContinueFrom({.episode_id = serverEpisodeId, .command_id = 7});
-  stored.Write();
+  stored.LoadFromFile("en", "mia");
+  stored.SetLastSyncedSave({.episode_id = serverEpisodeId, .command_id = 7});
+  stored.WriteToFile();
   for (const auto& [player, expectedRevision] : {std::pair("mia", 7), std::pair("tom", 0)}) {
     SaveVersions loaded(files, types);
-    loaded.Load("en", player);
+    loaded.LoadFromFile("en", player);
     EXPECT_EQ(loaded.GetLastSyncedVersion(serverEpisodeId).revision, expectedRevision) << player;
   }
 }

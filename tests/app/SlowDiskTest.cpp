@@ -54,12 +54,12 @@ struct SlowDiskTest : AppTest {
 };
 
 TEST_F(SlowDiskTest, DoesNotBlockFrames) {
-  StartNewGame("points=0&tickets=5&rubies=50");
+  StartNewGame(PlayerBalances{.points = 0, .tickets = 5, .rubies = 50});
   GetStage().storyPlayer.engine.Jump("1-1.ebb");
   PlayToChapterEnd();
   TapOn("continue");
-  ASSERT_TRUE(
-      RunUntil([&] { return GetStage().storyPlayer.engine.StateID().starts_with("1-2") && IsStoryShown(); }));
+  ASSERT_TRUE(RunUntil(
+      [&] { return GetStage().storyPlayer.engine.CurrentStateID().starts_with("1-2") && IsStoryShown(); }));
   WaitSeconds(3);
 
   isDiskSlow = false;

@@ -189,7 +189,7 @@ TEST_F(CompiledSceneTest, ContinuesWithNextStateAfterEveryKindOfCommand) {
   }
 }
 
-TEST(CompiledTransitionTest, TransitionImageOfNextStateContainsNoEffects) {
+TEST(CompiledTransitionTest, TransitionShowsCharactersButNoEffectsOfNextState) {
   ChapterFixture fixture;
   fixture.Compile(
       "== one\nstage here\n-> two by Fade\n== two\nstage here\neffect touch x=360 y=640\n"

@@ -144,7 +144,7 @@ TEST(ErrorMessagesTest, ReportsInvalidAndAmbiguousExpressions) {
   });
 }
 
-TEST(ErrorMessagesTest, ReportsOptionsThatCannotBeChosen) {
+TEST(ErrorMessagesTest, ReportsInvalidChoices) {
   ExpectMistakes({
       "?12 two: For twelve.\n?15 two: For fifteen.\n? two: For nothing.",
       "?0 two: For nothing.",
@@ -157,7 +157,7 @@ TEST(ErrorMessagesTest, ReportsOptionsThatCannotBeChosen) {
   });
 }
 
-TEST(ErrorMessagesTest, ReportsSyntaxAndMarkupMistakesInTexts) {
+TEST(ErrorMessagesTest, ReportsSyntaxAndMarkupErrorsInTexts) {
   ExpectMistakes({
       "ida:",
       "ida: Hello. # softly",
@@ -282,7 +282,7 @@ TEST(ErrorMessagesTest, AcceptsUnicodeSpacesAndDecomposedLettersInStories) {
   });
 }
 
-TEST(ErrorMessagesTest, FindsFilesWithDifferentUnicodeNormalization) {
+TEST(AssetsTest, FindsFilesRegardlessOfUnicodeNormalization) {
   RecordTypes types;
   const TemporaryFolder folder;
   fs::create_directory(folder.path / "sounds");

@@ -51,7 +51,7 @@ TEST(StoryListTest, ReportsMissingStoryList) {
   EXPECT_EQ(story.Compile(), "error: file " + file + " not found\n");
 }
 
-TEST(StoryListTest, DerivesEpisodeIdsFromNumbersInsteadOfOrder) {
+TEST(StoryListTest, DerivesEpisodeIdsFromEpisodeNumbers) {
   const StorySources story;
   story.Replace("story.txt", "episode 1 ",
                 "episode 3 pictures/episode-2.webp The Hill\nchapter 1-2\n\nepisode 1 ");

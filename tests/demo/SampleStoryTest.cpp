@@ -102,7 +102,7 @@ struct BranchRecorder : Engine::Module {
   /// Ids of the descriptions of which objects were added to the scene.
   Names addedObjects;
 
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
+  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
     using namespace Commands;
     if (const auto* add = dynamic_cast<Scene2D::AddObject*>(command.get()))
       addedObjects.insert(add->descriptionID);
@@ -116,23 +116,22 @@ struct BranchRecorder : Engine::Module {
       return AddBranches(timeline, *command, {game->nextID, game->failID});
     if (const auto* game = dynamic_cast<QTE::Rythm*>(command.get()))
       return AddBranches(timeline, *command, {game->nextID, game->failID});
-    return false;
+    return IsHandled::No;
   }
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override {
-    startedStates.insert(engine.StateID());
+    startedStates.insert(engine.CurrentStateID());
   }
 
  private:
-  /// Records the targets when the command is due. Returns true, so that other modules don't handle the
-  /// command.
-  bool AddBranches(CommandTimeline& timeline, const Command& command,
-                   const std::vector<Engine::Target>& targets, const std::string& condition = "") {
+  /// Adds an event that records the targets when the command is due.
+  IsHandled AddBranches(CommandTimeline& timeline, const Command& command,
+                        const std::vector<Engine::JumpTarget>& targets, const std::string& condition = "") {
     timeline.AddEvent(command.id, command.startTime, [this, &timeline, condition, targets](float) {
       const bool isOffered = condition.empty() || engine.CheckCondition(condition);
       if (timeline.IsFastForwarding() || !isOffered) return;
-      for (const Engine::Target& target : targets) branches.insert(target.value_or("nowhere"));
+      for (const Engine::JumpTarget& target : targets) branches.insert(target.value_or("nowhere"));
     });
-    return true;
+    return IsHandled::Yes;
   }
 };
 
@@ -159,7 +158,7 @@ class StoryExplorer : public NullUiHost, public Content::IListener {
       const std::size_t firstChapter = chapters.size();
       for (const auto& chapter : episode.chapters) {
         std::optional<Chapter> data;
-        files.LoadDataView(
+        files.LoadDataWithoutCopy(
             chapter.path, [&](std::optional<ByteView> file) { data = DramaLoader(types).LoadChapter(file); });
         ASSERT_TRUE(data) << chapter.path;
         chapters.push_back({.episode = episode.id, .data = *data});
@@ -263,7 +262,8 @@ class StoryExplorer : public NullUiHost, public Content::IListener {
         engine.QueueTap();
       }
     }
-    sources.ReportState(engine.StateID(), "The story is stuck here if the player comes from " + start.state);
+    sources.ReportState(engine.CurrentStateID(),
+                        "The story is stuck here if the player comes from " + start.state);
     return {};
   }
 

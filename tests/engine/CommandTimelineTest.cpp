@@ -44,7 +44,7 @@ TEST_F(CommandTimelineTest, FiresEachEventOnceInTimeOrder) {
   EXPECT_THAT(Fired(), ElementsAre("b", "c"));
 }
 
-TEST_F(CommandTimelineTest, PassesSecondsSinceDueTimeToEvents) {
+TEST_F(CommandTimelineTest, PassesDelayToLateEvents) {
   float lateness = -1;
   timeline.AddEvent("", 0.5f, [&](float late) { lateness = late; });
   timeline.AddEvent("", 2, [](float) {});
@@ -65,7 +65,7 @@ TEST_F(CommandTimelineTest, InterpolationEndsWithProgressOneAndStops) {
   EXPECT_THAT(Values(), ElementsAre(FloatNear(0.6f, 1e-6f), 1.0f));
 }
 
-TEST_F(CommandTimelineTest, CompletesLastInterpolationOfSegment) {
+TEST_F(CommandTimelineTest, InterpolationReachesFinalValueAtSegmentEnd) {
   for (float duration : {1.0f, 0.1f, 0.05f}) {
     timeline.Clear();
     Lerp("move", 0, duration);
@@ -74,7 +74,7 @@ TEST_F(CommandTimelineTest, CompletesLastInterpolationOfSegment) {
   }
 }
 
-TEST_F(CommandTimelineTest, AppliesOrderedInterpolationsAgainAtEndOfTick) {
+TEST_F(CommandTimelineTest, ReappliesInterpolationsInOrderAtEndOfTick) {
   Lerp("second", 0, 1, 2);
   Lerp("first", 0, 1, 1);
   Event("event", 0.2f);
@@ -82,7 +82,7 @@ TEST_F(CommandTimelineTest, AppliesOrderedInterpolationsAgainAtEndOfTick) {
   EXPECT_THAT(Fired(), ElementsAre("second", "first", "event", "first", "second"));
 }
 
-TEST_F(CommandTimelineTest, StopsAtSegmentEndUntilJump) {
+TEST_F(CommandTimelineTest, WaitsAtSegmentEndForJumpToNextSegment) {
   Event("a", 1);
   timeline.AddSegment();
   Event("too early", 0.5f);
@@ -131,7 +131,7 @@ TEST_F(CommandTimelineTest, JumpFastForwardsToTarget) {
   EXPECT_THAT(reached, ElementsAre("c"));
 }
 
-TEST_F(CommandTimelineTest, JumpAppliesInterpolationThatHasAlreadyEnded) {
+TEST_F(CommandTimelineTest, JumpAppliesInterpolationThatEndsJustBeforeTarget) {
   // Rounded to milliseconds, 1 s + 0.5 s is 1 ms less than 1.5 s.
   Event("wait", 1.5f);
   timeline.AddSegment();
@@ -157,7 +157,7 @@ TEST_F(CommandTimelineTest, FinishedInterpolationDoesNotOverwriteLaterEvent) {
   }
 }
 
-TEST_F(CommandTimelineTest, DefersJumpAndClearRequestedByCallbacks) {
+TEST_F(CommandTimelineTest, CallbacksCanJumpOrClearTimeline) {
   timeline.AddEvent("a", 0, [&](float) {
     fired.push_back("a");
     timeline.JumpImpl("c", true);
@@ -218,7 +218,7 @@ TEST_F(CommandTimelineTest, ContinuesAfterCallbackThrows) {
 
 TEST_F(CommandTimelineTest, LoopsPartOfTimeline) {
   for (float time : {0.5f, 1.0f, 1.5f, 2.5f}) Event(std::to_string(time).substr(0, 3), time);
-  timeline.SetSpan(1, 2, true);
+  timeline.SetSpan({.startSeconds = 1, .endSeconds = 2, .loop = true});
   EXPECT_FLOAT_EQ(timeline.GetTime(), 0.999f);
   EXPECT_THAT(Fired(), ElementsAre("0.5", "1.0"));
   timeline.Tick(0.9f);

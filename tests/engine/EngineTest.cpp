@@ -29,7 +29,9 @@ std::shared_ptr<T> Make(const std::string& id, float time) {
 /// Resource that finishes loading when the test calls `finishLoading`.
 struct DelayedResource : LoadableResource<int> {
   explicit DelayedResource(std::function<void()>& finishLoading) : finishLoading(finishLoading) {}
-  void Load(const KeyParts&, std::function<void()> onLoaded) override { finishLoading = std::move(onLoaded); }
+  void Load(const ResourceKey&, std::function<void()> onLoaded) override {
+    finishLoading = std::move(onLoaded);
+  }
   std::function<void()>& finishLoading;
 };
 
@@ -46,13 +48,13 @@ struct RecordingModule : Engine::Module, Engine::InputHandler, Engine::Variables
   void PrepareResources(const CommandList&, IResourceRequests& requests) override {
     if (needsResource) requests.Request<DelayedResource>({"file"}, finishLoading);
   }
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
+  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
     std::string id = command->id;
     if (id == "broken") throw std::runtime_error("expected by this test");
-    if (id == "marker") return false;
+    if (id == "marker") return IsHandled::No;
     timeline.AddEvent(id, command->startTime, [this, id](float) { events.push_back(id); });
     if (dynamic_cast<const InteractiveCommand*>(command.get())) timeline.AddSegment();
-    return true;
+    return IsHandled::Yes;
   }
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { events.push_back("start"); }
   void UpdateModule(CommandTimeline&, float seconds) override { storyTime += seconds; }
@@ -187,7 +189,7 @@ TEST_F(EngineTest, ResetCancelsLoadingOfState) {
   finishLoading();
   EXPECT_TRUE(done);
   EXPECT_THAT(module->TakeEvents(), IsEmpty());
-  EXPECT_EQ(engine.StateID(), "two");
+  EXPECT_EQ(engine.CurrentStateID(), "two");
 }
 
 TEST_F(EngineTest, CanBeDestroyedWhileLoadingResources) {
@@ -201,7 +203,7 @@ TEST_F(EngineTest, CanBeDestroyedWhileLoadingResources) {
   EXPECT_THAT(module->TakeEvents(), IsEmpty());
 }
 
-TEST_F(EngineTest, RunsReplacementCommandsAfterNextJump) {
+TEST_F(EngineTest, SwitchesToNewCommandsAtNextJump) {
   Play({State("one", {Make("a", 0), Make("b", 1)})});
   engine.Load({});
   module->TakeEvents();
@@ -215,11 +217,11 @@ TEST_F(EngineTest, RunsReplacementCommandsAfterNextJump) {
   EXPECT_THAT(module->TakeEvents(), ElementsAre("start", "c", "wait", "d"));
 }
 
-TEST_F(EngineTest, LoadsStateThatContainsRequestedCommand) {
+TEST_F(EngineTest, LoadJumpsToCommandInLaterState) {
   Play({State("one", {Make("a", 0)}),
         State("two", {Make("b", 0), Make<Commands::UI::WaitInput>("wait", 1), Make("c", 2), Make("d", 3)})});
   engine.Load("c");
-  EXPECT_EQ(engine.StateID(), "two");
+  EXPECT_EQ(engine.CurrentStateID(), "two");
   EXPECT_THAT(module->TakeEvents(), ElementsAre("start", "start", "b", "wait", "c"));
 }
 
@@ -251,9 +253,10 @@ TEST_F(EngineTest, NotifiesListenersOncePerVariableChange) {
   engine.GetVariables();
   RunFrame();
   EXPECT_THAT(module->TakeEvents(), IsEmpty());
-  const Commands::Expression command;
-  engine.ExecuteOnce(command, "n++");
-  engine.ExecuteOnce(command, "n++");
+  Commands::Expression assignment;
+  assignment.expression = "n++";
+  engine.ExecuteOnce(assignment);
+  engine.ExecuteOnce(assignment);
   RunFrame();
   EXPECT_THAT(module->TakeEvents(), ElementsAre("n=1", "name=Ann"));
 }
@@ -287,7 +290,7 @@ TEST_F(EngineTest, AssignsMissingPurchaseIDs) {
 
 TEST_F(EngineTest, RegistersOneModulePerType) {
   struct Other : Engine::Module {
-    bool Apply(CommandTimeline&, const CommandPtr&, IResources&) override { return false; }
+    IsHandled Apply(CommandTimeline&, const CommandPtr&, IResources&) override { return IsHandled::No; }
   };
   auto other = std::make_shared<Other>();
   auto newer = std::make_shared<RecordingModule>();

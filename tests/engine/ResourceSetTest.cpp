@@ -26,8 +26,8 @@ struct FakeFiles {
 struct TextLoader : LoadableResource<std::string> {
   explicit TextLoader(FakeFiles& files) : files(files) {}
 
-  void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override {
-    path = keyParts[0];
+  void Load(const ResourceKey& key, std::function<void()> onLoaded) override {
+    path = key[0];
     files.log.push_back("load " + path);
     if (path == "bad") throw std::runtime_error("bad");
     value = std::make_shared<std::string>("text of " + path);
@@ -48,7 +48,7 @@ struct TextLoader : LoadableResource<std::string> {
 };
 
 struct NumberLoader : LoadableResource<int> {
-  void Load(const KeyParts&, std::function<void()> onLoaded) override {
+  void Load(const ResourceKey&, std::function<void()> onLoaded) override {
     value = std::make_shared<int>(5);
     onLoaded();
   }
@@ -69,7 +69,7 @@ struct ResourceSetTest : testing::Test {
   int loadedSets = 0;
 };
 
-TEST_F(ResourceSetTest, ReloadsResourceThatPreviousSetIsStillLoading) {
+TEST_F(ResourceSetTest, LoadsResourceAgainIfPreviousSetIsStillLoadingIt) {
   files.loadsImmediately = false;
   const auto first = MakeSet({"a"});
   const auto second = MakeSet({"a"}, first.get());
@@ -79,7 +79,7 @@ TEST_F(ResourceSetTest, ReloadsResourceThatPreviousSetIsStillLoading) {
   EXPECT_EQ(*second->Get<std::string>({"a"}), "text of a");
 }
 
-TEST_F(ResourceSetTest, ReloadsIncompleteResourcesOfPreviousSet) {
+TEST_F(ResourceSetTest, ReloadsPartiallyLoadedResourcesOfPreviousSet) {
   const auto first = MakeSet({"a", "b", "c"});
   first->SetCapacity<TextLoader>(2);
   first->Get<std::string>({"a"});

@@ -16,7 +16,7 @@ void CheckRoundTrip(const BinarySerializer& serializer, ByteView file) {
   const auto bytes = serializer.Serialize(*record, {.compression = BinarySerializer::Compression::None});
   if (!bytes) std::abort();
   const auto reread = serializer.Deserialize<T>(*bytes);
-  if (!reread || !serializer.Equal(*record, *reread)) std::abort();
+  if (!reread || !serializer.HaveSameSerializedForm(*record, *reread)) std::abort();
 }
 
 }  // namespace

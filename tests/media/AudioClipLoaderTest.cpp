@@ -21,8 +21,12 @@ class WebAddressProvider : public ResourceProvider {
   std::optional<Bytes> content;
 
  protected:
-  void DoLoadData(const std::string&, const BytesCallback& onLoaded) override { onLoaded(content); }
-  std::optional<std::string> DoTryGetPath(const std::string& path) override { return baseUrl + path; }
+  void LoadDataImplementation(const std::string&, const BytesCallback& onLoaded) override {
+    onLoaded(content);
+  }
+  std::optional<std::string> TryGetPathImplementation(const std::string& path) override {
+    return baseUrl + path;
+  }
 };
 
 /// A provider whose only file is cached at `cachePath`. `ReloadData` returns the original file.
@@ -32,11 +36,13 @@ class CachingProvider : public ResourceProvider {
   Bytes originalFile;
 
  protected:
-  void DoLoadData(const std::string&, const BytesCallback& onLoaded) override {
+  void LoadDataImplementation(const std::string&, const BytesCallback& onLoaded) override {
     onLoaded(Files::Read(cachePath));
   }
-  std::optional<std::string> DoTryGetPath(const std::string&) override { return cachePath; }
-  void DoReloadData(const std::string&, const BytesCallback& onLoaded) override { onLoaded(originalFile); }
+  std::optional<std::string> TryGetPathImplementation(const std::string&) override { return cachePath; }
+  void ReloadDataImplementation(const std::string&, const BytesCallback& onLoaded) override {
+    onLoaded(originalFile);
+  }
 };
 
 class AudioClipLoaderTest : public testing::Test {

@@ -203,7 +203,7 @@ TEST_F(AudioTest, PlaysAndFadesSoundsOnTime) {
                                                           HasSubstr("corrupt.ogg")));
 }
 
-TEST_F(AudioTest, JumpingStartsOnlyLoopingSoundsOfSkippedCommands) {
+TEST_F(AudioTest, JumpingSkipsVoicesAndEffectsButStartsMusic) {
   const auto branch = MakeCommand<Commands::Condition>(0);
   branch->condition = "n == 1", branch->nextID = "left", branch->elseID = "right";
   const auto voice = MakeCommand<PlayVoice>(0, "voice.wav");

@@ -31,7 +31,7 @@ struct QuickTimeTest : testing::Test {
     EXPECT_TRUE(RunFramesUntil(
         scheduler, [&] { return !engine.IsPreparing(); }, 0));
     EXPECT_TRUE(IsGameRunning());
-    engine.onDecision = [this](const Engine::Target& target) { savedTarget = target; };
+    engine.onDecision = [this](const Engine::JumpTarget& target) { savedTarget = target; };
   }
 
   template <class Game>
@@ -43,10 +43,10 @@ struct QuickTimeTest : testing::Test {
   /// Plays the game until it ends, and returns the state that follows. `shouldPress` is called in each frame.
   std::string PlayGame(const std::function<bool()>& shouldPress) {
     constexpr int MaxFrames = 10'000;
-    for (int i = 0; i < MaxFrames && engine.StateID() == "game"; ++i) PlayFrame(shouldPress());
+    for (int i = 0; i < MaxFrames && engine.CurrentStateID() == "game"; ++i) PlayFrame(shouldPress());
     EXPECT_FALSE(IsGameRunning());
-    EXPECT_EQ(savedTarget, engine.StateID()) << "the outcome must be saved";
-    return engine.StateID();
+    EXPECT_EQ(savedTarget, engine.CurrentStateID()) << "the outcome must be saved";
+    return engine.CurrentStateID();
   }
   void PlayFrame(bool isPressed) {
     engine.StepFrame({.seconds = SecondsPerFrame, .spacePressed = isPressed});
@@ -59,7 +59,7 @@ struct QuickTimeTest : testing::Test {
   Media media{provider, scheduler, workers, mixer, nullptr};
   Engine engine;
   /// The last decision that the engine has reported to be saved.
-  Engine::Target savedTarget;
+  Engine::JumpTarget savedTarget;
   std::shared_ptr<QuickTimeEvents> quickTime = std::make_shared<QuickTimeEvents>(engine, media);
 };
 
@@ -100,7 +100,7 @@ TEST_F(QuickTimeTest, IgnoresPressesOutsideScreenAndCountsOnePerFrame) {
   EXPECT_TRUE(engine.IsPlaying());
 }
 
-TEST_F(QuickTimeTest, ContinuesStoryAfterPauseIfGameEndsWhilePaused) {
+TEST_F(QuickTimeTest, ContinuesStoryAfterPauseIfTimeRanOutDuringPause) {
   engine.RegisterModule(std::make_shared<General>(engine));
   for (const bool isPaused : {false, true}) {
     SCOPED_TRACE(isPaused ? "paused" : "not paused");
@@ -118,10 +118,10 @@ TEST_F(QuickTimeTest, ContinuesStoryAfterPauseIfGameEndsWhilePaused) {
       const Engine::PauseLock pause = isPaused ? engine.PauseClock() : nullptr;
       for (int i = 0; i < 30; ++i) PlayFrame(false);
       EXPECT_FALSE(IsGameRunning()) << "the game's time must run out during the pause, too";
-      EXPECT_EQ(engine.StateID(), isPaused ? "game" : "end");
+      EXPECT_EQ(engine.CurrentStateID(), isPaused ? "game" : "end");
     }
     for (int i = 0; i < 3; ++i) PlayFrame(false);
-    EXPECT_EQ(engine.StateID(), "end");
+    EXPECT_EQ(engine.CurrentStateID(), "end");
     EXPECT_EQ(engine.GetVariables()["n"], "1");
   }
 }

@@ -231,7 +231,7 @@ struct ClickableObject : Engine::Module, Engine::InputHandler {
         CommandEffects::RunPolicy::Always,
         [this](const SetObjectClickable& command) { target = command.nextID; });
   }
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
     return effects.TryAddToTimeline(timeline, command, resources);
   }
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { target.reset(); }
@@ -244,7 +244,7 @@ struct ClickableObject : Engine::Module, Engine::InputHandler {
   Engine& engine;
   CommandEffects effects;
   /// The command or state to which a tap on the object leads. Without a value, the object isn't clickable.
-  Engine::Target target;
+  Engine::JumpTarget target;
 };
 
 enum class PlayStyle {
@@ -281,7 +281,7 @@ class SimulatedPlayer : NullUiHost, Content::IListener {
   }
 
  private:
-  void StartEngine(const Engine::Target& position, const Engine::Variables& variables) {
+  void StartEngine(const Engine::JumpTarget& position, const Engine::Variables& variables) {
     if (content) content->SetUiHost(nullptr);
     ClearQuestions();
     CloseDialogs();
@@ -289,7 +289,7 @@ class SimulatedPlayer : NullUiHost, Content::IListener {
     content = std::make_shared<Content>(*engine);
     content->SetUiHost(this);
     content->SetListener(this);
-    engine->onDecision = [this](const Engine::Target& next) { RecordStep(next); };
+    engine->onDecision = [this](const Engine::JumpTarget& next) { RecordStep(next); };
     engine->RegisterModule(std::make_shared<General>(*engine));
     engine->RegisterModule(content, false, -100);
     object = std::make_shared<ClickableObject>(*engine);
@@ -335,7 +335,7 @@ class SimulatedPlayer : NullUiHost, Content::IListener {
   }
 
   /// Saves the progress and records what the player sees.
-  void RecordStep(const Engine::Target& next) {
+  void RecordStep(const Engine::JumpTarget& next) {
     savedPosition = next;
     savedVariables = engine->GetVariables();
     std::ostringstream record;
@@ -344,7 +344,7 @@ class SimulatedPlayer : NullUiHost, Content::IListener {
     records.push_back(record.str());
   }
 
-  void OnInput(const Engine::Target& next) override { RecordStep(next); }
+  void OnInput(const Engine::JumpTarget& next) override { RecordStep(next); }
   void OnYesNoAnswer(const std::string& next) override { RecordStep(next); }
   bool OnChoice(const std::string& /*commandId*/, const std::string& next,
                 const std::string& /*purchaseId*/) override {
@@ -381,7 +381,7 @@ class SimulatedPlayer : NullUiHost, Content::IListener {
   bool hasSeenQuestion = false;
   std::string text;
   bool isTextBoxVisible = false;
-  Engine::Target savedPosition;
+  Engine::JumpTarget savedPosition;
   Engine::Variables savedVariables;
   std::vector<std::string> records;
 };

@@ -40,7 +40,7 @@ class ParticlesNodeTest : public testing::Test, public SceneFixture {
     particles.emitter = "dot", particles.layer = "near";
   }
   NodeDescriptionPtr Dot(const std::string& id, const std::function<void(ParticlesNode::Description&)>& set) {
-    return Describe<ParticlesNode::Description>(id, [&](auto& dot) {
+    return CreateDescription<ParticlesNode>(id, [&](auto& dot) {
       SetPaths(dot);
       set(dot);
     });
@@ -83,7 +83,7 @@ TEST_F(ParticlesNodeTest, ShowsValidEffectsDespiteInvalidOnes) {
   AddText("fx/other.json", Atlas("shared/dot.png"));
   AddText("fx/plain.json", Atlas(""));
   AddImage("shared/dot.png", 10, 10, [](int, int) { return Green; });
-  layout.descriptions = {Describe<TransformNode::Description>("all", [&](auto& all) {
+  layout.descriptions = {CreateDescription<TransformNode>("all", [&](auto& all) {
     all.children = {
         Dot("same", [](auto&) {}),
         Dot("elsewhere", [](auto& dot) { dot.atlasPath = "fx/other.json", dot.y = 30; }),

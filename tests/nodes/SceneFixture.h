@@ -52,26 +52,26 @@ class SceneFixture {
     files.contents[path] = EncodeImage(path, image);
   }
 
-  /// Creates a description. `setFields` fills in its fields.
-  template <class Description>
-  std::shared_ptr<Description> Describe(const std::string& id, auto&& setFields) {
-    auto description = std::make_shared<Description>();
+  /// Creates the description of a node. `setFields` fills in its fields.
+  template <class Node>
+  std::shared_ptr<typename Node::Description> CreateDescription(const std::string& id, auto&& setFields) {
+    auto description = std::make_shared<typename Node::Description>();
     description->id = id;
     setFields(*description);
     return description;
   }
 
-  /// Adds a command to the last state. `timelineSeconds`: when it starts on the timeline of the state.
+  /// Adds a command to the last state. `startSeconds`: when it starts on the timeline of the state.
   template <class Kind>
-  void AddCommand(float timelineSeconds, auto&& setFields) {
+  void AddCommand(float startSeconds, auto&& setFields) {
     auto command = std::make_shared<Kind>();
-    command->startTime = timelineSeconds;
+    command->startTime = startSeconds;
     setFields(*command);
     chapter.states.back().commands.push_back(command);
   }
   /// Adds a command that shows the object with this description. The object gets the description's id.
-  void ShowObject(const std::string& id, float timelineSeconds = 0) {
-    AddCommand<Commands::Scene2D::AddObject>(timelineSeconds,
+  void ShowObject(const std::string& id, float startSeconds = 0) {
+    AddCommand<Commands::Scene2D::AddObject>(startSeconds,
                                              [&](auto& add) { add.objectID = add.descriptionID = id; });
   }
   void AddState(const std::string& id) { chapter.states.emplace_back().id = id; }
@@ -150,11 +150,11 @@ class SceneFixture {
     std::vector<std::string> loaded;
 
    protected:
-    void DoReloadData(const std::string& path, const BytesCallback& onLoaded) override {
+    void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
       const auto file = intact.find(path);
       onLoaded(file == intact.end() ? std::nullopt : std::optional(file->second));
     }
-    void DoLoadData(const std::string& path, const BytesCallback& onLoaded) override {
+    void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
       loaded.push_back(path);
       const auto file = contents.find(path);
       onLoaded(file == contents.end() ? std::nullopt : std::optional(file->second));

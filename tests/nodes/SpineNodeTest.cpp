@@ -38,7 +38,7 @@ class SpineNodeTest : public testing::Test, public SceneFixture {
 
   std::shared_ptr<SpineNode::Description> Character(const std::string& id,
                                                     const std::string& animation = "") {
-    return Describe<SpineNode::Description>(id, [&](auto& node) {
+    return CreateDescription<SpineNode>(id, [&](auto& node) {
       node.path = "walker.json", node.atlasPath = "walker.atlas", node.layer = "near",
       node.animation = animation;
     });
@@ -46,7 +46,7 @@ class SpineNodeTest : public testing::Test, public SceneFixture {
 
   std::shared_ptr<AnimationNode::Description> Animation(const std::string& animation, int track,
                                                         bool loop = true) {
-    return Describe<AnimationNode::Description>("play " + animation, [&](auto& node) {
+    return CreateDescription<AnimationNode>("play " + animation, [&](auto& node) {
       node.targetID = "walker", node.animation = animation, node.track = track, node.loop = loop;
     });
   }
@@ -54,7 +54,7 @@ class SpineNodeTest : public testing::Test, public SceneFixture {
   /// Shows an object that consists of these nodes.
   void Show(const std::string& id, std::vector<NodeDescriptionPtr> children) {
     layout.descriptions.push_back(
-        Describe<TransformNode::Description>(id, [&](auto& node) { node.children = std::move(children); }));
+        CreateDescription<TransformNode>(id, [&](auto& node) { node.children = std::move(children); }));
     ShowObject(id);
   }
 };
@@ -86,7 +86,7 @@ TEST_F(SpineNodeTest, LoopsDefaultAnimationUntilAnimateCommand) {
 TEST_F(SpineNodeTest, AnimationAndSkinNodesControlCharacter) {
   AddState("start");
   Show("hero", {Animation("jump", 1), Character("walker"), Animation("walk", 0, false),
-                Describe<SpineSkinNode::Description>(
+                CreateDescription<SpineSkinNode>(
                     "coat", [](auto& coat) { coat.spineID = "walker", coat.skin = "green"; })});
   AddCommand<SetObjectVars>(1.5F, [](auto& set) {
     set.objectID = "hero", set.variables = {{"any", "value"}};

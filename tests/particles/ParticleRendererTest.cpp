@@ -54,7 +54,7 @@ class ParticleRendererTest : public testing::Test {
     {
       Painter painter(graphics, window->BackBuffer(), {.size = Size / 2});
       painter.Clear({0.5F, 0.5F, 0.5F, 1});
-      renderer.Draw(painter, {}, particles);
+      renderer.DrawParticles(painter, {}, particles);
       painter.Flush();
       drawCalls = painter.DrawCallCount();
     }

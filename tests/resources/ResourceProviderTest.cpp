@@ -16,11 +16,13 @@ using namespace std::string_literals;
 struct FakeProvider final : ResourceProvider {
   std::vector<std::string> listedNames, loadedPaths;
 
-  void DoLoadData(const std::string& path, const BytesCallback& onLoaded) override {
+  void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
     loadedPaths.push_back(path);
     onLoaded(Bytes{'o', 'k', 0});
   }
-  std::optional<std::vector<std::string>> DoListFiles(const std::string&) override { return listedNames; }
+  std::optional<std::vector<std::string>> ListImplementation(const std::string&) override {
+    return listedNames;
+  }
 };
 
 TEST(ResourceProvider, DecodesTextInAllEncodings) {

@@ -81,7 +81,7 @@ TEST_F(GameTest, ReadsAccountsWithoutChecksum) {
   EXPECT_FALSE(CreateGame()->SignIn("ida", "wrong password")) << "the account must exist already";
 }
 
-TEST_F(GameTest, RefillsTicketsIfDueTimeIsTooFarInFuture) {
+TEST_F(GameTest, RefillsTicketsIfStoredRefillTimeIsTooFarInFuture) {
   const auto game = CreateGame();
   Account account;
   account.status.ticket = 0;
@@ -111,7 +111,7 @@ TEST_F(GameTest, GrantsBonusOncePerChapterAndNoneForUnknownChapters) {
     EXPECT_EQ(endChapter(episode, chapter), 2) << "episode " << episode << ", chapter " << chapter;
 }
 
-TEST_F(GameTest, RefusesCommandsWithoutCatalogEntry) {
+TEST_F(GameTest, RefusesCommandIfCatalogEntryIsMissing) {
   const auto game = CreateGame();
   Account account;
   std::vector<std::pair<std::string, Bytes>> responses;
@@ -173,7 +173,7 @@ TEST(DemoServerTest, RefusesControlRequestsWithoutSecret) {
       << "the settings contain the secret";
 }
 
-TEST(DemoServerTest, RejectsPublicClientSecretAndRangeRequests) {
+TEST(DemoServerTest, RejectsClientSecretThatShipsWithGame) {
   const DemoServer server;
   const auto client = CreateClient(server);
   const httplib::Params login{{"client_id", "2"},
@@ -182,6 +182,11 @@ TEST(DemoServerTest, RejectsPublicClientSecretAndRangeRequests) {
                               {"username", "mia"},
                               {"password", "secret"}};
   EXPECT_EQ(client->Post("/token", login)->body, R"({"error":"invalid_client"})");
+}
+
+TEST(DemoServerTest, RejectsRangeRequests) {
+  const DemoServer server;
+  const auto client = CreateClient(server);
   EXPECT_EQ(client->Get("/files/en.xml", {{"Range", "bytes=0-,0-,0-"}})->status, 403);
 }
 

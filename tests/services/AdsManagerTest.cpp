@@ -28,19 +28,19 @@ struct FakeOfferwallNetwork : OfferwallNetwork {
 };
 
 struct FakeInterstitialNetwork : InterstitialNetwork {
-  struct Ad : Unit {
+  struct FakeAd : Ad {
     FakeInterstitialNetwork& network;
-    explicit Ad(FakeInterstitialNetwork& network) : network(network) {}
-    ~Ad() override { --network.existingAds; }
+    explicit FakeAd(FakeInterstitialNetwork& network) : network(network) {}
+    ~FakeAd() override { --network.existingAds; }
     void Load() override { ++network.loads; }
     bool IsLoaded() const override { return true; }
     void Show() override {}
   };
   int existingAds = 0, loads = 0;
-  Unit* lastAd = nullptr;
-  std::unique_ptr<Unit> Create(const std::string&) override {
+  Ad* lastAd = nullptr;
+  std::unique_ptr<Ad> Create(const std::string&) override {
     ++existingAds;
-    auto ad = std::make_unique<Ad>(*this);
+    auto ad = std::make_unique<FakeAd>(*this);
     lastAd = ad.get();
     return ad;
   }
@@ -70,7 +70,7 @@ struct AdsManagerTest : testing::Test {
   }
   void RunFrame(double seconds = 0.1) {
     scheduler.Step(seconds);
-    scheduler.EndFrame();
+    scheduler.ResumeEndOfFrameTasks();
   }
   /// Adds `name` and "watched" or "failed" to the results when the ad has ended.
   void Show(Network network, const std::string& name = "") {
@@ -157,11 +157,11 @@ TEST_F(AdsManagerTest, ReportsResultsOfOfferwallAndItsVideos) {
 
   Show(Network::OfferwallVideo);
   offerwall->listener->OnRequestCompleted("rewardedVideo", true);
-  offerwall->listener->OnVideoComplete("rewardedVideo");
+  offerwall->listener->OnRewardedVideoComplete("rewardedVideo");
   offerwall->listener->OnDismissed("rewardedVideo");
   EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("watched"));
   Show(Network::OfferwallVideo);
-  offerwall->listener->OnVideoError();
+  offerwall->listener->OnRewardedVideoError();
   EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("failed"));
   EXPECT_THAT(offerwall->calls, ElementsAre("user mia", "request OfferWall", "show OfferWall",
                                             "request OfferWall", "request OfferWall", "request rewardedVideo",
@@ -173,7 +173,7 @@ TEST_F(AdsManagerTest, ReportsInterstitialAsFailedIfClosedBeforeWatched) {
   EXPECT_FALSE(ads->IsReady(Network::SegmentedInterstitial)) << "its unit id isn't configured";
 
   Show(Network::Interstitial);
-  InterstitialNetwork::Unit& watchedAd = *interstitials->lastAd;
+  InterstitialNetwork::Ad& watchedAd = *interstitials->lastAd;
   watchedAd.listener->OnWatched(watchedAd);
   EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("watched"));
   watchedAd.listener->OnClosed(watchedAd);

@@ -99,7 +99,7 @@ TEST_F(AnalyticsServiceTest, RecordsContainPositionAndChoiceMetrics) {
                   R"({"star":4,"type":"review"})"));
 }
 
-TEST_F(AnalyticsServiceTest, LimitsLengthOfRequests) {
+TEST_F(AnalyticsServiceTest, LimitsCharactersPerRequest) {
   analytics->SendMetric("story", {std::string(20000, 'x')});
   EXPECT_FALSE(analytics->HasPendingAnalytics()) << "a record that is too long would block the queue forever";
   // The limit counts characters, not bytes.
@@ -177,7 +177,7 @@ TEST(AnalyticsServiceNames, StoreNameIsFourthPartOfApplicationId) {
 struct FakeServices : Attribution, PushMessaging, SocialLogin {
   std::vector<std::string> calls;
   bool isInitialized = false;
-  std::function<void(const std::string&)> onChecked;
+  std::function<void(const Result<>&)> onChecked;
   std::function<void()> onRegistered, onInitialized;
 
   Result<> Start(const std::string& key, const std::string& id, const std::string& store) override {
@@ -189,7 +189,7 @@ struct FakeServices : Attribution, PushMessaging, SocialLogin {
     for (const auto& [key, value] : values) calls.back() += " " + key + "=" + value;
     return {};
   }
-  Result<> CheckAvailability(std::function<void(const std::string&)> checked) override {
+  Result<> StartAvailabilityCheck(std::function<void(const Result<>&)> checked) override {
     onChecked = std::move(checked);
     return {};
   }
@@ -225,9 +225,9 @@ TEST_F(AnalyticsServiceTest, InitializesExternalServicesAndSendsEvents) {
   services->isInitialized = true;
   services->onInitialized();
   EXPECT_EQ(analytics->GetReferrer(), "mia");
-  services->onChecked("Available");
+  services->onChecked({});
   services->onRegistered();
-  services->onChecked("UpdateRequired");
+  services->onChecked(Fail("UpdateRequired"));
   analytics->SendLoginEvent();
   analytics->SendEpisodeCompleted("11");
   analytics->SendChapterCompleted("21");

@@ -206,7 +206,7 @@ TEST(LocalNotifications, RegistersChannelOnceAndAddsDelayToCurrentTime) {
   EXPECT_EQ(device.scheduled[0].title, "title");
 }
 
-TEST(LocalNotifications, DoesNotRegisterRefusedChannelAgain) {
+TEST(LocalNotifications, DoesNotRegisterChannelAgainIfDeviceRefusedIt) {
   const Clock clock;
   FakeNotifications device;
   device.refusesChannels = true;

@@ -60,7 +60,7 @@ struct OtherRecord {
   static constexpr auto Fields = Members(Field{"u", &OtherRecord::u}, Field{"g", &OtherRecord::g});
 };
 
-TEST_F(PlayerIdentityTest, ReadsBackupRegardlessOfRecordTypeName) {
+TEST_F(PlayerIdentityTest, ReadsBackupWithUnknownRecordType) {
   const auto writeBackup = [&](const char* u, const char* g) {
     RecordTypes types;
     types.Add<OtherRecord>("Elsewhere.Identity");

@@ -33,7 +33,7 @@ struct SimulatedAdNetworkTest : Ui::CanvasTest {
     for (; seconds > 0; seconds -= FrameSeconds) {
       scheduler.Step(FrameSeconds);
       RunFrame();
-      scheduler.EndFrame();
+      scheduler.ResumeEndOfFrameTasks();
     }
   }
   void ShowAd() {

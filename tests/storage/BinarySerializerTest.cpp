@@ -56,7 +56,7 @@ TEST_F(BinarySerializerTest, WritesExpectedBytes) {
   expected.AddRawUint32(1).AddRecordType("Plotvane.Player.Commands.UI.PremiumChoice",
                                          {"condition", "id", "nextID", "startTime", "purchaseID", "text"});
   expected.AddRawUint32(1).AddRawText("one");
-  expected.AddByte(0).AddText("").AddByte(251).AddByte(0).AddNull();
+  expected.AddByte(0).AddText("").AddByte(251).AddByte(0).AddNullValue();
   expected.AddFloat(2).AddText("two").AddByte(251).AddByte(0);
   const Bytes file = serializer.Serialize(choice, Uncompressed).value();
   EXPECT_EQ(Bytes(file.begin() + 14, file.end()), expected.body);
@@ -198,7 +198,7 @@ TEST_F(BinarySerializerTest, RoundTripsEveryCommand) {
     const std::optional<Chapter> read = Read<Chapter>(file);
     ASSERT_TRUE(read);
     EXPECT_THAT(messages, IsEmpty());
-    EXPECT_TRUE(serializer.Equal(*read, chapter));
+    EXPECT_TRUE(serializer.HaveSameSerializedForm(*read, chapter));
     EXPECT_EQ(read->states[1].commands.back(), nullptr);
     const auto* const shake = FindCommand<Commands::Scene2D::ShakeCamera>(read->states[1].commands);
     ASSERT_TRUE(shake);
@@ -208,7 +208,7 @@ TEST_F(BinarySerializerTest, RoundTripsEveryCommand) {
   const Bytes fileWithEnumNames =
       serializer.Serialize(chapter, {.compression = Compression::None, .enumsAsStrings = true}).value();
   const std::optional<Chapter> read = Read<Chapter>(fileWithEnumNames);
-  EXPECT_TRUE(read && serializer.Equal(*read, chapter));
+  EXPECT_TRUE(read && serializer.HaveSameSerializedForm(*read, chapter));
 }
 
 TEST_F(BinarySerializerTest, UsesSmallestIndexSizeForStringPool) {
@@ -260,21 +260,21 @@ TEST_F(BinarySerializerTest, SkipsUnknownTypesAndMembersFromOtherVersions) {
       .AddRecordType("Gone", {"a", "b"});
   builder.AddRawUint32(1).AddRawText("pooled");
   builder.AddByte(0).AddByte(251).AddByte(0);
-  builder.AddByte(2).AddInt(1).AddText("dropped").BeginList(2).AddInt(1).AddNull();
+  builder.AddByte(2).AddInt(1).AddText("dropped").BeginList(2).AddInt(1).AddNullValue();
   builder.AddText(" landSCAPE ");
   // In place of four episodes: one with a number as its thumbnail, an unknown record, a number and null.
   builder.BeginList(4)
       .AddByte(1)
       .AddText("first")
       .AddInt(5)
-      .AddNull()
+      .AddNullValue()
       .AddByte(2)
       .AddInt(1)
       .BeginMap(1)
       .AddInt(1)
       .AddInt(2)
       .AddInt(3)
-      .AddNull();
+      .AddNullValue();
   builder.AddText("\xFF");
 
   const std::vector<Bytes> files = {builder.BuildInVersion1Format(), builder.Build(),
@@ -349,8 +349,8 @@ TEST_F(BinarySerializerTest, ConvertsValuesToMemberTypes) {
     EXPECT_EQ(read("integer", [&](auto& file) { file.AddFloat(stored); }).integer, expected);
   }
   EXPECT_EQ(read("real", [](auto& file) { file.AddInt(7); }).real, 7.f);
-  EXPECT_EQ(read("integer", [](auto& file) { file.AddNull(); }).integer, 42);
-  EXPECT_EQ(read("text", [](auto& file) { file.AddNull(); }).text, "");
+  EXPECT_EQ(read("integer", [](auto& file) { file.AddNullValue(); }).integer, 42);
+  EXPECT_EQ(read("text", [](auto& file) { file.AddNullValue(); }).text, "");
   EXPECT_EQ(read("easing", [](auto& file) { file.AddInt(99); }).easing, static_cast<Easing>(99));
   EXPECT_EQ(read("easing", [](auto& file) { file.AddText("quadout, 4"); }).easing, Easing::CubicInOut);
   EXPECT_EQ(read("easing", [](auto& file) { file.AddText("sideways"); }).integer, -1)
@@ -359,7 +359,7 @@ TEST_F(BinarySerializerTest, ConvertsValuesToMemberTypes) {
 
   // The second entry repeats a key, the third has none.
   const SimpleMembers withSkippedEntries = read("map", [](auto& file) {
-    file.BeginMap(3).AddText("a").AddInt(1).AddText("a").AddInt(2).AddNull().AddInt(3);
+    file.BeginMap(3).AddText("a").AddInt(1).AddText("a").AddInt(2).AddNullValue().AddInt(3);
   });
   EXPECT_THAT(withSkippedEntries.map, ElementsAre(testing::Pair("a", 1)));
   EXPECT_THAT(messages, ElementsAre("Invalid cast: Int32 to Int32 in dictionary",
@@ -380,9 +380,9 @@ TEST_F(BinarySerializerTest, ReadsRecordsOfUnknownTypeAsGenericValues) {
       .AddText("k")
       .AddFloat(0.5f)
       .AddInt(2)
-      .AddNull()
+      .AddNullValue()
       .BeginList(0)
-      .AddNull();
+      .AddNullValue();
   const AnyValue expected{AnyValue::List{
       {AnyValue::Map{{{"$type"}, {"Unknown"}}, {{"b"}, {-1}}, {{"a"}, {"pooled"}}}},
       {AnyValue::Map{{{"k"}, {0.5f}}, {{2}, {}}}},
@@ -396,7 +396,7 @@ TEST_F(BinarySerializerTest, ReadsRecordsOfUnknownTypeAsGenericValues) {
     EXPECT_FALSE(Read<AnyValue>(file.Build()));
     EXPECT_THAT(messages, ElementsAre(message));
   };
-  expectFailure(FileBuilder().AddRawUint32(0).AddRawUint32(0).BeginMap(1).AddNull().AddInt(1),
+  expectFailure(FileBuilder().AddRawUint32(0).AddRawUint32(0).BeginMap(1).AddNullValue().AddInt(1),
                 "entry without a key");
   FileBuilder repeatedMember;
   repeatedMember.AddRawUint32(1).AddRecordType("Twice", {"a", "a"}).AddRawUint32(0);

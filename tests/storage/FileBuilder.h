@@ -43,7 +43,7 @@ struct FileBuilder {
   FileBuilder& AddText(std::string_view text) { return AddByte(250).AddRawText(text); }
   FileBuilder& BeginList(std::uint32_t elementCount) { return AddByte(252).AddRawUint32(elementCount); }
   FileBuilder& BeginMap(std::uint32_t entryCount) { return AddByte(253).AddRawUint32(entryCount); }
-  FileBuilder& AddNull() { return AddByte(255); }
+  FileBuilder& AddNullValue() { return AddByte(255); }
 
   enum class Compression : std::uint8_t { None = 0, Zlib = 1, RawDeflate = 2 };
 

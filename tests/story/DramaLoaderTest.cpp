@@ -25,7 +25,7 @@ TEST_F(DramaLoaderTest, ReplacesUnknownCommandsWithPlaceholder) {
       .AddRecordType("Plotvane.Player.Plugins.Dance", {"id"});
   builder.AddRawUint32(0);
   builder.AddByte(0).AddText("chapter").BeginList(1).AddByte(1).AddText("state").BeginList(3);
-  builder.AddByte(2).AddText("jump").AddNull();
+  builder.AddByte(2).AddText("jump").AddNullValue();
   builder.AddByte(3).AddText("dance").AddText("Ann").AddFloat(2.5f);
   builder.AddByte(4).AddText("gone");
 

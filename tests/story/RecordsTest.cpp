@@ -17,15 +17,16 @@ TEST(SaveData, CompareIgnoresCaseOfCommandIdAndNickname) {
   other.variables = {{"x", "1"}};
   other.commandId = "ab-1";
   other.nickName = "АННА";
-  EXPECT_TRUE(save.Compare(other));
+  EXPECT_EQ(save.Compare(other), SaveData::Comparison::SameProgress);
   other.commandId = std::nullopt;
-  EXPECT_FALSE(save.Compare(other));
-  EXPECT_FALSE(SaveData{}.Compare(SaveData{.nickName = "",
-                                           .episodeId = {},
-                                           .chapterId = {},
-                                           .commandId = {},
-                                           .variables = {},
-                                           .variablesInit = {}}));
+  EXPECT_EQ(save.Compare(other), SaveData::Comparison::DifferentProgress);
+  const SaveData emptyNickname{.nickName = "",
+                               .episodeId = {},
+                               .chapterId = {},
+                               .commandId = {},
+                               .variables = {},
+                               .variablesInit = {}};
+  EXPECT_EQ(SaveData{}.Compare(emptyNickname), SaveData::Comparison::DifferentProgress);
 }
 
 TEST(ObjectTransition, ConvertsLegacyTypes) {

@@ -77,8 +77,8 @@ struct FakeDevice : AndroidDevice {
     return className == "com.Quorin.nativevideoplayer.NativeVideoPlayer" && method == "isAvailable";
   }
   void RunOnRenderThread(RenderCallback callback, int id) override { events.emplace_back(callback, id); }
-  const BlitLibrary& GetBlitLibrary() override {
-    static const BlitLibrary library{
+  const BlitFunctions& GetBlitFunctions() override {
+    static const BlitFunctions library{
         .NativeVideoPlayerBlit_Create = []() -> void* { return new TextureCopyPtr; },
         .NativeVideoPlayerBlit_Initialize =
             [](void* blit, int width, int height, int source) {

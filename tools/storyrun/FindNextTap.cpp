@@ -11,7 +11,7 @@ namespace {
 
 void AddVisibleButtons(Ui::Element& element, std::vector<Ui::Element*>& buttons) {
   if (!element.IsShown()) return;
-  if (element.IsOfType<Ui::Button>()) {
+  if (dynamic_cast<const Ui::Button*>(&element)) {
     buttons.push_back(&element);
     return;
   }
@@ -36,7 +36,7 @@ std::vector<Ui::Element*> FindChoiceButtons(Stage& stage) {
 
 Vec2 CenterPixel(const Ui::Element& element, Ui::Canvas& canvas) {
   canvas.LayOutNow();
-  return element.TransformToCanvas().Apply(element.Area().Center()) * canvas.PixelsPerUnit();
+  return element.TransformToCanvas().Apply(element.Bounds().Center()) * canvas.PixelsPerUnit();
 }
 
 /// Returns a pixel for each clickable object that isn't completely covered by others.

@@ -147,7 +147,7 @@ TexturePtr Graphics::CreateTexture(const Image& image, const TextureOptions& opt
   texture->filter = options.filter;
   texture->maxSize = maxTextureSize;
   if (!texture->ReplaceImage(image)) return nullptr;
-  texture->coverage = ImageCoverage::Compute(image);
+  texture->coverage = ImageCoverage::AnalyzeTransparency(image);
   return texture;
 }
 

@@ -128,7 +128,7 @@ ImageCoverage AnalyzeAlpha(const Image& image) {
 
 // Finds the opaque and translucent areas of an image, so that empty areas aren't drawn and opaque ones aren't
 // blended. An image that can't be analyzed counts as translucent.
-ImageCoverage ImageCoverage::Compute(const Image& image) {
+ImageCoverage ImageCoverage::AnalyzeTransparency(const Image& image) {
   constexpr Area WholeImage{{0, 0}, {1, 1}};
   switch (image.format) {
     case PixelFormat::RGB8:

@@ -25,7 +25,7 @@ struct ImageCoverage {
   static ImageCoverage Unknown() { return {}; }
   /// Finds the opaque and the translucent areas of an image. An area counts as opaque or transparent only if
   /// the texels around it are, too, because texture filtering blends neighboring texels.
-  static ImageCoverage Compute(const Image& image);
+  static ImageCoverage AnalyzeTransparency(const Image& image);
 
   bool NeedsBlending() const { return !translucent.empty(); }
 };

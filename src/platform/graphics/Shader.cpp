@@ -19,9 +19,9 @@ constexpr std::size_t MaxKeywords = 32;
 /// Returns the file name in a line such as `#include "include/Common.glsl"`, or an empty string for other
 /// lines.
 std::string ParseInclude(const std::string& line) {
-  std::istringstream words(line);
+  std::istringstream tokens(line);
   std::string directive, quotedName;
-  words >> directive >> quotedName;
+  tokens >> directive >> quotedName;
   if (directive != "#include" || quotedName.size() <= 2) return "";
   return quotedName.substr(1, quotedName.size() - 2);
 }
@@ -60,7 +60,7 @@ void Shader::AddFile(std::string name, const std::string& content, const ReadFil
   }
 }
 
-void Shader::AddIncludedFile(const std::string& name, const ReadFile& readIncludedFile) {
+void Shader::AddIncludedFile(const std::string& name, const ReadFile& readFile) {
   const bool isAlreadyIncluded = std::ranges::find(files, name) != files.end();
   if (isAlreadyIncluded) return;
   if (files.size() == MaxFiles) {
@@ -68,27 +68,28 @@ void Shader::AddIncludedFile(const std::string& name, const ReadFile& readInclud
     source += "#error A shader can have at most " + std::to_string(MaxFiles) + " files\n";
     return;
   }
-  AddFile(name, readIncludedFile(name), readIncludedFile);
+  AddFile(name, readFile(name), readFile);
 }
 
 /// Stores what the line declares, if anything: keywords, the default value of a property, or a texture.
 void Shader::ParseDeclaration(const std::string& line) {
-  std::istringstream words(line);
-  std::string firstWord;
-  words >> firstWord;
-  if (firstWord == "#pragma") ParsePragma(words);
-  if (firstWord == "uniform") ParseUniform(line);
+  std::istringstream tokens(line);
+  std::string firstToken;
+  tokens >> firstToken;
+  if (firstToken == "#pragma") ParsePragma(tokens);
+  if (firstToken == "uniform") ParseUniform(line);
 }
 
-/// Parses the words after "#pragma", for example "keywords SURFACE GLYPHS" or "default _Color 1 1 1 1".
-void Shader::ParsePragma(std::istream& words) {
+/// Parses the tokens after "#pragma", for example "keywords SURFACE GLYPHS" or "default _Color 1 1 1 1".
+void Shader::ParsePragma(std::istream& tokens) {
   std::string pragma, name;
-  words >> pragma;
+  tokens >> pragma;
   if (pragma == "keywords") {
-    while (words >> name && keywords.size() < MaxKeywords) keywords.push_back({std::string_view(name), name});
-  } else if (pragma == "default" && words >> name) {
+    while (tokens >> name && keywords.size() < MaxKeywords)
+      keywords.push_back({std::string_view(name), name});
+  } else if (pragma == "default" && tokens >> name) {
     Vec4 value;
-    words >> value.x >> value.y >> value.z >> value.w;
+    tokens >> value.x >> value.y >> value.z >> value.w;
     defaults.push_back({std::string_view(name), value});
   }
 }

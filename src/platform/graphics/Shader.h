@@ -48,9 +48,9 @@ class Shader {
 
   /// Appends a file and all files that it includes to the source code.
   void AddFile(std::string name, const std::string& content, const ReadFile& readIncludedFile);
-  void AddIncludedFile(const std::string& name, const ReadFile& readIncludedFile);
+  void AddIncludedFile(const std::string& name, const ReadFile& readFile);
   void ParseDeclaration(const std::string& line);
-  void ParsePragma(std::istream& words);
+  void ParsePragma(std::istream& tokens);
   void ParseUniform(const std::string& line);
   std::unique_ptr<ShaderProgram> Compile(unsigned keywordMask) const;
   std::string ReplaceFileIndicesWithNames(const std::string& compilerMessage) const;

@@ -23,7 +23,7 @@ class ShaderProgram {
   bool IsUsable() const { return handle != 0; }
   /// Whether the shader transforms the vertices itself, with the matrix "_Transform". For other shaders,
   /// `Painter` transforms them.
-  bool TransformsVertices() const { return transformLocation >= 0; }
+  bool HasTransformUniform() const { return transformLocation >= 0; }
 
   /// Makes this the current program and sets its uniforms to the properties of the material. `white` replaces
   /// missing textures.
@@ -46,7 +46,7 @@ class ShaderProgram {
 
   void Link(GLuint vertexShader, GLuint fragmentShader, std::string& error);
   /// Stores the location of "_Transform" in `transformLocation`, and all other uniforms in `uniforms`.
-  void CollectUniforms(const std::vector<ShaderDefault>& defaults);
+  void CollectUniforms(const std::vector<ShaderDefault>& defaultValues);
   Uniform QueryUniform(GLuint index) const;
   void BindUniformBlock();
   static void BindTexture(const Uniform& sampler, const Texture& texture, GLint textureUnit);

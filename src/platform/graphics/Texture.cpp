@@ -229,7 +229,10 @@ bool Texture::ReplaceImage(const Image& image) {
     LogRejectedImage(image, problem);
     return false;
   }
-  const bool neededBlending = coverage.NeedsBlending();
+  // The frames of a video are usually either all opaque or all translucent. If the previous frame needed
+  // blending, searching this one for opaque areas would waste time. Its coverage then stays unknown and also
+  // needs blending, so later frames aren't searched either.
+  const bool isProbablyOpaque = !coverage.NeedsBlending();
   // Reset these before the upload: even if it fails, it may have changed some of the pixels.
   coverage = ImageCoverage::Unknown();
   contentId = NewContentId();
@@ -245,9 +248,7 @@ bool Texture::ReplaceImage(const Image& image) {
   fullWidth = image.fullWidth;
   fullHeight = image.fullHeight;
   cropArea = image.cropArea;
-  // The frames of a video are usually either all opaque or all translucent. If the previous frame was
-  // translucent, looking for opaque areas in this one would waste time.
-  if (!neededBlending) coverage = ImageCoverage::Compute(image);
+  if (isProbablyOpaque) coverage = ImageCoverage::AnalyzeTransparency(image);
   return true;
 }
 

@@ -66,18 +66,18 @@ Scheduler::Handle Scheduler::Start(Task<> task) {
   tasks.push_back(started);
   Handle handle;
   handle.task = started;
-  Run(started, started->task.handle);
+  ResumeCoroutine(started->task.handle, started);
   return handle;
 }
 
-/// Resumes a coroutine of the task. Returns when the task suspends or finishes.
-void Scheduler::Run(std::shared_ptr<StartedTask> task, std::coroutine_handle<> coroutine) {
+/// Resumes a coroutine that is part of a task. Returns when the task suspends or finishes.
+void Scheduler::ResumeCoroutine(std::coroutine_handle<> coroutine, std::shared_ptr<StartedTask> owningTask) {
   // Calls can be nested: a running task may start another one.
   StartedTask* const outerTask = runningTask;
-  runningTask = task.get();
-  task->isRunning = true;
+  runningTask = owningTask.get();
+  owningTask->isRunning = true;
   coroutine.resume();
-  task->isRunning = false;
+  owningTask->isRunning = false;
   runningTask = outerTask;
 }
 
@@ -96,18 +96,19 @@ void Scheduler::Step(double elapsedSeconds) {
   now += elapsedSeconds;
   RemoveFinishedTasks();
   RunPostedActions();
-  ResumeTasks(frameWaits, IsDue);
+  ResumeTasks(frameAwaiters, IsDue);
 }
 
-void Scheduler::EndFrame() {
-  ResumeTasks(endOfFrameWaits, [](const Wait&) { return true; });
+void Scheduler::ResumeEndOfFrameTasks() {
+  ResumeTasks(endOfFrameAwaiters, [](const Awaiter&) { return true; });
 }
 
 /// Blocks until an action is posted or a task can resume. Returns false if the deadline passes first.
-bool Scheduler::AwaitWork(std::chrono::steady_clock::time_point deadline) {
+bool Scheduler::WaitForWork(std::chrono::steady_clock::time_point deadline) {
   if (std::chrono::steady_clock::now() >= deadline) return false;
   // A task may have fulfilled the condition of another one since the last step.
-  if (std::ranges::any_of(frameWaits, [](const Wait* wait) { return wait && IsDue(*wait); })) return true;
+  if (std::ranges::any_of(frameAwaiters, [](const Awaiter* awaiter) { return awaiter && IsDue(*awaiter); }))
+    return true;
   std::unique_lock lock(postMutex);
   return actionPosted.wait_until(lock, deadline, [this] { return !postedActions.empty(); });
 }
@@ -129,50 +130,50 @@ void Scheduler::RunPostedActions() {
   for (const std::function<void()>& action : actions) action();
 }
 
-// --- Waits
+// --- Awaiters
 
-Scheduler::Wait Scheduler::NextFrame() {
+Scheduler::Awaiter Scheduler::NextFrame() {
   constexpr double alwaysDue = -std::numeric_limits<double>::infinity();
-  return {*this, frameWaits, alwaysDue};
+  return {*this, frameAwaiters, alwaysDue};
 }
-Scheduler::Wait Scheduler::Delay(double seconds) {
-  return {*this, frameWaits, now + seconds};
+Scheduler::Awaiter Scheduler::Delay(double seconds) {
+  return {*this, frameAwaiters, now + seconds};
 }
-Scheduler::Wait Scheduler::EndOfFrame() {
-  return {*this, endOfFrameWaits, /*dueTime=*/0};
+Scheduler::Awaiter Scheduler::EndOfFrame() {
+  return {*this, endOfFrameAwaiters, /*dueTime=*/0};
 }
-Scheduler::Wait Scheduler::Until(const std::function<bool()>& condition) {
-  return {*this, frameWaits, /*dueTime=*/0, condition};
+Scheduler::Awaiter Scheduler::Until(const std::function<bool()>& condition) {
+  return {*this, frameAwaiters, /*dueTime=*/0, condition};
 }
 
-bool Scheduler::IsDue(const Wait& wait) {
-  return wait.condition ? wait.condition() : wait.dueTime <= wait.scheduler.now;
+bool Scheduler::IsDue(const Awaiter& awaiter) {
+  return awaiter.condition ? awaiter.condition() : awaiter.dueTime <= awaiter.scheduler.now;
 }
 
 /// Resumes the suspended tasks for which `isDue` returns true, and removes their entries from the list.
-void Scheduler::ResumeTasks(std::vector<Wait*>& waits, bool (*isDue)(const Wait&)) {
-  // Ignore the waits that resumed tasks append to the list: they are for the next frame.
-  const std::size_t count = waits.size();
+void Scheduler::ResumeTasks(std::vector<Awaiter*>& awaiters, bool (*isDue)(const Awaiter&)) {
+  // Ignore the awaiters that resumed tasks append to the list: they are for the next frame.
+  const std::size_t count = awaiters.size();
   for (std::size_t i = 0; i < count; ++i) {
-    Wait* const wait = waits[i];
-    // If a task is destroyed while it waits, `~Wait` sets its entry to null. Removing the entry there would
-    // shift the indices of the others.
-    if (!wait) continue;
-    if (wait->task->isStopped || !isDue(*wait)) continue;
-    waits[i] = nullptr;
-    Run(wait->task->shared_from_this(), wait->coroutine);
+    Awaiter* const awaiter = awaiters[i];
+    // If a task is destroyed while it waits, `~Awaiter` sets its entry to null. Removing the entry there
+    // would shift the indices of the others.
+    if (!awaiter) continue;
+    if (awaiter->task->isStopped || !isDue(*awaiter)) continue;
+    awaiters[i] = nullptr;
+    ResumeCoroutine(awaiter->coroutine, awaiter->task->shared_from_this());
   }
-  std::erase(waits, nullptr);
+  std::erase(awaiters, nullptr);
 }
 
-Scheduler::Wait::~Wait() {
-  std::replace(waits.begin(), waits.end(), this, static_cast<Wait*>(nullptr));
+Scheduler::Awaiter::~Awaiter() {
+  std::replace(awaiters.begin(), awaiters.end(), this, static_cast<Awaiter*>(nullptr));
 }
 
-void Scheduler::Wait::await_suspend(std::coroutine_handle<> suspended) {
+void Scheduler::Awaiter::await_suspend(std::coroutine_handle<> suspended) {
   coroutine = suspended;
   task = scheduler.runningTask;
-  waits.push_back(this);
+  awaiters.push_back(this);
 }
 
 }  // namespace Plotvane

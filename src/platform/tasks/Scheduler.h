@@ -18,7 +18,7 @@ namespace Plotvane {
 /// simulate an hour instantly.
 class Scheduler {
  public:
-  class Wait;
+  class Awaiter;
   struct StartedTask;
 
   /// Refers to a started task. Destroying the handle doesn't stop the task.
@@ -40,7 +40,7 @@ class Scheduler {
   Scheduler(const Scheduler&) = delete;
   Scheduler& operator=(const Scheduler&) = delete;
 
-  /// Runs the task until it first suspends. `Step` and `EndFrame` resume it later.
+  /// Runs the task until it first suspends. `Step` and `ResumeEndOfFrameTasks` resume it later.
   Handle Start(Task<> task);
 
   /// Ends all tasks. Must be called before the objects that they use are destroyed.
@@ -49,35 +49,35 @@ class Scheduler {
   /// Starts a frame: runs the actions posted by other threads, then resumes tasks.
   void Step(double elapsedSeconds);
   /// Resumes the tasks that wait for `EndOfFrame`. Called when a frame has been updated, before it is drawn.
-  void EndFrame();
+  void ResumeEndOfFrameTasks();
   /// Blocks until `Step` has work to do. Returns false if the deadline passes first. Callers use this to run
   /// `Step` as soon as there is work instead of once per frame.
-  bool AwaitWork(std::chrono::steady_clock::time_point deadline);
+  bool WaitForWork(std::chrono::steady_clock::time_point deadline);
 
   /// Sum of all frame times so far.
   double TimeInSeconds() const { return now; }
 
   // Awaitables for tasks, as in `co_await scheduler.NextFrame()`.
-  Wait NextFrame();
-  Wait Delay(double seconds);
-  Wait EndOfFrame();
+  Awaiter NextFrame();
+  Awaiter Delay(double seconds);
+  Awaiter EndOfFrame();
   /// Waits until the condition is true. It is checked immediately and then once per frame. The condition must
   /// be a named variable of the coroutine: GCC 12 destroys a lambda in a `co_await` expression twice.
-  Wait Until(const std::function<bool()>& condition);
-  Wait Until(std::function<bool()>&& condition) = delete;
+  Awaiter Until(const std::function<bool()>& condition);
+  Awaiter Until(std::function<bool()>&& temporary) = delete;
 
   /// Runs `action` on the main thread at the start of the next frame. Can be called on any thread.
   void Post(std::function<void()> action);
 
  private:
-  void Run(std::shared_ptr<StartedTask> task, std::coroutine_handle<> coroutine);
+  void ResumeCoroutine(std::coroutine_handle<> coroutine, std::shared_ptr<StartedTask> owningTask);
   void RemoveFinishedTasks();
   void RunPostedActions();
-  void ResumeTasks(std::vector<Wait*>& waits, bool (*isDue)(const Wait&));
-  static bool IsDue(const Wait& wait);
+  void ResumeTasks(std::vector<Awaiter*>& awaiters, bool (*isDue)(const Awaiter&));
+  static bool IsDue(const Awaiter& awaiter);
 
   double now = 0;
-  std::vector<Wait*> frameWaits, endOfFrameWaits;
+  std::vector<Awaiter*> frameAwaiters, endOfFrameAwaiters;
   std::vector<std::shared_ptr<StartedTask>> tasks;
   /// The task that is currently running. Null between tasks.
   StartedTask* runningTask = nullptr;
@@ -89,11 +89,11 @@ class Scheduler {
 };
 
 /// An awaitable that suspends a task. The scheduler keeps a pointer to it until the task is resumed.
-class Scheduler::Wait {
+class Scheduler::Awaiter {
  public:
-  ~Wait();
-  Wait(const Wait&) = delete;
-  Wait& operator=(const Wait&) = delete;
+  ~Awaiter();
+  Awaiter(const Awaiter&) = delete;
+  Awaiter& operator=(const Awaiter&) = delete;
 
   bool await_ready() const { return condition && condition(); }
   void await_suspend(std::coroutine_handle<> suspended);
@@ -101,12 +101,13 @@ class Scheduler::Wait {
 
  private:
   friend class Scheduler;
-  Wait(Scheduler& scheduler, std::vector<Wait*>& waits, double dueTime, std::function<bool()> condition = {})
-      : scheduler(scheduler), waits(waits), dueTime(dueTime), condition(std::move(condition)) {}
+  Awaiter(Scheduler& scheduler, std::vector<Awaiter*>& awaiters, double dueTime,
+          std::function<bool()> condition = {})
+      : scheduler(scheduler), awaiters(awaiters), dueTime(dueTime), condition(std::move(condition)) {}
 
   Scheduler& scheduler;
-  /// The scheduler's list that this wait belongs to.
-  std::vector<Wait*>& waits;
+  /// The scheduler's list that contains this awaiter.
+  std::vector<Awaiter*>& awaiters;
   /// Ignored if there is a condition.
   double dueTime;
   std::function<bool()> condition;

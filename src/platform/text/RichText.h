@@ -40,7 +40,7 @@ class RichText {
   void AddText(std::u16string_view text);
   void AddTag(std::u16string_view tag);
   void MatchClosingTags();
-  std::string BuildMarkupWithHiddenEnd(int visibleCharacters) const;
+  std::string BuildPartiallyVisibleMarkup(int visibleCharacterCount) const;
 
   std::u16string source;
   std::vector<Token> tokens;

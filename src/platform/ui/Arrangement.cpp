@@ -12,7 +12,7 @@ constexpr float RoundingTolerance = 0.01f;
 /// A child element with its settings and its size.
 struct Item {
   Element* element = nullptr;
-  const Box* box = nullptr;
+  const LayoutSettings* settings = nullptr;
   // Measured size, including the margins.
   float width = 0;
   float height = 0;
@@ -30,20 +30,20 @@ Items ActiveItems(const Children& children) {
   return items;
 }
 
-float TotalSpacing(const Box& box, std::size_t count) {
-  return count > 1 ? box.spacing * static_cast<float>(count - 1) : 0;
+float TotalSpacing(const LayoutSettings& settings, std::size_t count) {
+  return count > 1 ? settings.spacing * static_cast<float>(count - 1) : 0;
 }
 
-float TotalWidth(const Box& box, const Items& items) {
+float TotalWidth(const LayoutSettings& settings, const Items& items) {
   float width = 0;
   for (const Item& item : items) width += item.width;
-  return width + TotalSpacing(box, items.size());
+  return width + TotalSpacing(settings, items.size());
 }
 
-float TotalHeight(const Box& box, const Items& items) {
+float TotalHeight(const LayoutSettings& settings, const Items& items) {
   float height = 0;
   for (const Item& item : items) height += item.height;
-  return height + TotalSpacing(box, items.size());
+  return height + TotalSpacing(settings, items.size());
 }
 
 float LargestWidth(const Items& items) {
@@ -61,15 +61,16 @@ float LargestHeight(const Items& items) {
 // --- Functions that measure the children
 
 float MeasureWidth(const Item& item, float availableWidth) {
-  const float margin = item.box->margin.Horizontal();
+  const float margin = item.settings->margin.Horizontal();
   return item.element->MeasureWidth(availableWidth - margin) + margin;
 }
 
 /// `item.width` must be set. Without `availableHeight`, the content determines the height.
 float MeasureHeight(const Item& item, std::optional<float> availableHeight) {
-  const float margin = item.box->margin.Vertical();
+  const float margin = item.settings->margin.Vertical();
   if (availableHeight) *availableHeight -= margin;
-  return item.element->MeasureHeight(item.width - item.box->margin.Horizontal(), availableHeight) + margin;
+  return item.element->MeasureHeight(item.width - item.settings->margin.Horizontal(), availableHeight) +
+         margin;
 }
 
 void SetWidths(Items& items, float availableWidth) {
@@ -82,25 +83,25 @@ void SetHeights(Items& items, std::optional<float> availableHeight) {
 
 /// Sets the widths of the elements in a row. Those with the length `Fill` share the space that the others
 /// leave.
-void SetRowWidths(const Box& box, Items& items, float rowWidth) {
-  const float totalWidth = rowWidth - TotalSpacing(box, items.size());
+void SetRowWidths(const LayoutSettings& settings, Items& items, float rowWidth) {
+  const float totalWidth = rowWidth - TotalSpacing(settings, items.size());
   float remainingWidth = totalWidth;
   float fillCount = 0;
   for (Item& item : items) {
-    if (item.box->width.kind == Length::Kind::Fill) {
+    if (item.settings->width.kind == Length::Kind::Fill) {
       ++fillCount;
-      remainingWidth -= item.box->margin.Horizontal();
+      remainingWidth -= item.settings->margin.Horizontal();
     } else {
       // Fractional widths are relative to the whole row. All other widths are limited to the remaining space.
-      const bool isFraction = item.box->width.kind == Length::Kind::Fraction;
+      const bool isFraction = item.settings->width.kind == Length::Kind::Fraction;
       item.width = MeasureWidth(item, isFraction ? totalWidth : std::max(0.0f, remainingWidth));
       remainingWidth -= item.width;
     }
   }
   for (Item& item : items) {
-    if (item.box->width.kind != Length::Kind::Fill) continue;
+    if (item.settings->width.kind != Length::Kind::Fill) continue;
     const float width = std::max(0.0f, remainingWidth) / fillCount;
-    item.width = item.element->MeasureWidth(width) + item.box->margin.Horizontal();
+    item.width = item.element->MeasureWidth(width) + item.settings->margin.Horizontal();
   }
 }
 
@@ -117,51 +118,53 @@ float ContentHeightOfOthers(const Items& items, const Item& excluded) {
 /// a `shrunkHeight` can shrink below the height of its content, down to `shrunkHeight`.
 float MeasureColumnItemHeight(const Items& items, const Item& item, float totalHeight) {
   const float height = MeasureHeight(item, totalHeight);
-  const std::optional<float> shrunkHeight = item.box->shrunkHeight;
+  const std::optional<float> shrunkHeight = item.settings->shrunkHeight;
   if (!shrunkHeight) return height;
   const float availableHeight = totalHeight - ContentHeightOfOthers(items, item);
-  const float minHeight = *shrunkHeight + item.box->margin.Vertical();
+  const float minHeight = *shrunkHeight + item.settings->margin.Vertical();
   return std::min(height, std::max(availableHeight, minHeight));
 }
 
 /// Sets the heights of the elements in a column. Those with the length `Fill` share the space that the others
 /// leave.
-void SetColumnHeights(const Box& box, Items& items, float columnHeight) {
-  const float totalHeight = columnHeight - TotalSpacing(box, items.size());
+void SetColumnHeights(const LayoutSettings& settings, Items& items, float columnHeight) {
+  const float totalHeight = columnHeight - TotalSpacing(settings, items.size());
   float remainingHeight = totalHeight;
   float fillCount = 0;
   for (Item& item : items) {
-    if (item.box->height.kind == Length::Kind::Fill) {
+    if (item.settings->height.kind == Length::Kind::Fill) {
       ++fillCount;
-      remainingHeight -= item.box->margin.Vertical();
+      remainingHeight -= item.settings->margin.Vertical();
     } else {
       item.height = MeasureColumnItemHeight(items, item, totalHeight);
       remainingHeight -= item.height;
     }
   }
   for (Item& item : items) {
-    if (item.box->height.kind != Length::Kind::Fill) continue;
+    if (item.settings->height.kind != Length::Kind::Fill) continue;
     const float height = std::max(0.0f, remainingHeight) / fillCount;
-    item.height = item.element->MeasureHeight(item.width - item.box->margin.Horizontal(), height) +
-                  item.box->margin.Vertical();
+    item.height = item.element->MeasureHeight(item.width - item.settings->margin.Horizontal(), height) +
+                  item.settings->margin.Vertical();
   }
 }
 
 /// Returns the width that an element contributes to the content width of its parent. The parent's width isn't
 /// known yet, so elements whose width depends on it are measured by their content.
 float MeasureNeededWidth(const Item& item, float availableWidth) {
-  const Box& box = *item.box;
+  const LayoutSettings& settings = *item.settings;
   const bool dependsOnParent =
-      box.width.kind == Length::Kind::Fill || box.width.kind == Length::Kind::Fraction;
+      settings.width.kind == Length::Kind::Fill || settings.width.kind == Length::Kind::Fraction;
   if (!dependsOnParent) return MeasureWidth(item, availableWidth);
-  const float padding = box.padding.Horizontal();
-  const float contentWidth = item.element->ContentWidth(availableWidth - box.margin.Horizontal() - padding);
-  const float maximumWidth = std::max(box.minimumWidth, box.maximumWidth);
-  return std::clamp(contentWidth + padding, box.minimumWidth, maximumWidth) + box.margin.Horizontal();
+  const float padding = settings.padding.Horizontal();
+  const float contentWidth =
+      item.element->ContentWidth(availableWidth - settings.margin.Horizontal() - padding);
+  const float maximumWidth = std::max(settings.minimumWidth, settings.maximumWidth);
+  return std::clamp(contentWidth + padding, settings.minimumWidth, maximumWidth) +
+         settings.margin.Horizontal();
 }
 
 /// Divides elements into rows, like the words of a text: an element that no longer fits begins a new row.
-std::vector<Items> WrapIntoRows(const Box& box, Items items, float availableWidth) {
+std::vector<Items> WrapIntoRows(const LayoutSettings& settings, Items items, float availableWidth) {
   SetWidths(items, availableWidth);
   std::vector<Items> rows;
   float x = 0;
@@ -171,14 +174,14 @@ std::vector<Items> WrapIntoRows(const Box& box, Items items, float availableWidt
       x = 0;
     }
     rows.back().push_back(item);
-    x += item.width + box.spacing;
+    x += item.width + settings.spacing;
   }
   return rows;
 }
 
 /// Returns the total height of stacked rows. Each row is as tall as its tallest element.
-float MeasureRowsHeight(const Box& box, std::vector<Items> rows) {
-  float height = TotalSpacing(box, rows.size());
+float MeasureRowsHeight(const LayoutSettings& settings, std::vector<Items> rows) {
+  float height = TotalSpacing(settings, rows.size());
   for (Items& row : rows) {
     SetHeights(row, {});
     height += LargestHeight(row);
@@ -189,103 +192,105 @@ float MeasureRowsHeight(const Box& box, std::vector<Items> rows) {
 // --- Functions that position the children
 
 /// Aligns an element within an area and arranges its children.
-void PlaceItem(const Box& parent, const Item& item, const Rect& area) {
-  const Alignment alignX = item.box->alignX.value_or(parent.alignChildrenX);
-  const Alignment alignY = item.box->alignY.value_or(parent.alignChildrenY);
+void PlaceItem(const LayoutSettings& parent, const Item& item, const Rect& area) {
+  const Alignment alignX = item.settings->alignX.value_or(parent.alignChildrenX);
+  const Alignment alignY = item.settings->alignY.value_or(parent.alignChildrenY);
   const float x = area.x + AlignmentOffset(alignX, area.width - item.width);
   const float top = area.Top() - AlignmentOffset(alignY, area.height - item.height);
-  const Insets& margin = item.box->margin;
+  const Insets& margin = item.settings->margin;
   item.element->Arrange({x + margin.left, top - item.height + margin.bottom, item.width - margin.Horizontal(),
                          item.height - margin.Vertical()});
 }
 
-void PlaceRow(const Box& box, const Items& items, const Rect& area) {
-  float x = area.x + AlignmentOffset(box.alignChildrenX, area.width - TotalWidth(box, items));
+void PlaceRow(const LayoutSettings& settings, const Items& items, const Rect& area) {
+  float x = area.x + AlignmentOffset(settings.alignChildrenX, area.width - TotalWidth(settings, items));
   for (const Item& item : items) {
-    PlaceItem(box, item, {x, area.y, item.width, area.height});
-    x += item.width + box.spacing;
+    PlaceItem(settings, item, {x, area.y, item.width, area.height});
+    x += item.width + settings.spacing;
   }
 }
 
-void PlaceColumn(const Box& box, const Items& items, const Rect& area) {
-  float top = area.Top() - AlignmentOffset(box.alignChildrenY, area.height - TotalHeight(box, items));
+void PlaceColumn(const LayoutSettings& settings, const Items& items, const Rect& area) {
+  float top =
+      area.Top() - AlignmentOffset(settings.alignChildrenY, area.height - TotalHeight(settings, items));
   for (const Item& item : items) {
-    PlaceItem(box, item, {area.x, top - item.height, area.width, item.height});
-    top -= item.height + box.spacing;
+    PlaceItem(settings, item, {area.x, top - item.height, area.width, item.height});
+    top -= item.height + settings.spacing;
   }
 }
 
-void PlaceFlow(const Box& box, std::vector<Items> rows, const Rect& area) {
+void PlaceFlow(const LayoutSettings& settings, std::vector<Items> rows, const Rect& area) {
   float top = area.Top();
   for (Items& row : rows) {
     SetHeights(row, {});
     const float height = LargestHeight(row);
-    PlaceRow(box, row, {area.x, top - height, area.width, height});
-    top -= height + box.spacing;
+    PlaceRow(settings, row, {area.x, top - height, area.width, height});
+    top -= height + settings.spacing;
   }
 }
 
 }  // namespace
 
 // Children that are side by side need the sum of their widths, all others the width of the widest one.
-float MeasureChildrenWidth(const Box& box, const Children& children, float availableWidth) {
+float MeasureChildrenWidth(const LayoutSettings& settings, const Children& children, float availableWidth) {
   Items items = ActiveItems(children);
-  const bool isSideBySide = box.arrangement == Arrangement::Row || box.arrangement == Arrangement::Flow;
+  const bool isSideBySide =
+      settings.arrangement == Arrangement::Row || settings.arrangement == Arrangement::Flow;
   if (!isSideBySide) {
     for (Item& item : items) item.width = MeasureNeededWidth(item, std::max(0.0f, availableWidth));
     return LargestWidth(items);
   }
-  float remainingWidth = availableWidth - TotalSpacing(box, items.size());
+  float remainingWidth = availableWidth - TotalSpacing(settings, items.size());
   for (Item& item : items) {
     item.width = MeasureNeededWidth(item, std::max(0.0f, remainingWidth));
     // In a flow, each item can use the whole width, as it moves to the next row if it doesn't fit.
-    if (box.arrangement == Arrangement::Row) remainingWidth -= item.width;
+    if (settings.arrangement == Arrangement::Row) remainingWidth -= item.width;
   }
-  return std::min(availableWidth, TotalWidth(box, items));
+  return std::min(availableWidth, TotalWidth(settings, items));
 }
 
-float MeasureChildrenHeight(const Box& box, const Children& children, float width) {
+float MeasureChildrenHeight(const LayoutSettings& settings, const Children& children, float width) {
   Items items = ActiveItems(children);
-  switch (box.arrangement) {
+  switch (settings.arrangement) {
     case Arrangement::Layers:
       SetWidths(items, width);
       SetHeights(items, {});
       return LargestHeight(items);
     case Arrangement::Row:
-      SetRowWidths(box, items, width);
+      SetRowWidths(settings, items, width);
       SetHeights(items, {});
       return LargestHeight(items);
     case Arrangement::Column:
       SetWidths(items, width);
       SetHeights(items, {});
-      return TotalHeight(box, items);
+      return TotalHeight(settings, items);
     case Arrangement::Flow:
       break;
   }
-  return MeasureRowsHeight(box, WrapIntoRows(box, std::move(items), width));
+  return MeasureRowsHeight(settings, WrapIntoRows(settings, std::move(items), width));
 }
 
 // Computes the sizes of the children first, then their positions.
-void ArrangeChildren(const Box& box, const Children& children, const Rect& area) {
+void ArrangeChildren(const LayoutSettings& settings, const Children& children, const Rect& area) {
   Items items = ActiveItems(children);
-  switch (box.arrangement) {
+  switch (settings.arrangement) {
     case Arrangement::Layers:
       SetWidths(items, area.width);
       SetHeights(items, area.height);
-      for (const Item& item : items) PlaceItem(box, item, area);
+      for (const Item& item : items) PlaceItem(settings, item, area);
       break;
     case Arrangement::Row:
-      SetRowWidths(box, items, area.width);
+      SetRowWidths(settings, items, area.width);
       SetHeights(items, area.height);
-      PlaceRow(box, items, area);
+      PlaceRow(settings, items, area);
       break;
     case Arrangement::Column:
       SetWidths(items, area.width);
-      SetColumnHeights(box, items, area.height);
-      PlaceColumn(box, items, area);
+      SetColumnHeights(settings, items, area.height);
+      PlaceColumn(settings, items, area);
       break;
     case Arrangement::Flow:
-      PlaceFlow(box, WrapIntoRows(box, std::move(items), area.width), area);
+      PlaceFlow(settings, WrapIntoRows(settings, std::move(items), area.width), area);
       break;
   }
 }

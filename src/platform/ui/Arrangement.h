@@ -9,14 +9,14 @@ namespace Plotvane::Ui {
 
 using Children = std::vector<std::shared_ptr<Element>>;
 
-// Functions that measure and arrange the children of an element. `box`: the layout settings of the element.
-// All sizes are without its padding.
+// Functions that measure and arrange the children of an element. `settings`: those of the element itself. All
+// sizes are without its padding.
 
 /// Returns the width that the children need, limited to the available width.
-float MeasureChildrenWidth(const Box& box, const Children& children, float availableWidth);
+float MeasureChildrenWidth(const LayoutSettings& settings, const Children& children, float availableWidth);
 /// Returns the height that the children need if the element has this width.
-float MeasureChildrenHeight(const Box& box, const Children& children, float width);
+float MeasureChildrenHeight(const LayoutSettings& settings, const Children& children, float width);
 /// Sets the position and size of each child within `area`.
-void ArrangeChildren(const Box& box, const Children& children, const Rect& area);
+void ArrangeChildren(const LayoutSettings& settings, const Children& children, const Rect& area);
 
 }  // namespace Plotvane::Ui

@@ -119,24 +119,24 @@ Entrance ReadEntrance(const Attribute& attribute) {
 }
 
 /// Reads the attributes for the size and position of an element. Returns false for all others.
-bool ReadBoxAttribute(const Attribute& attribute, Box& box) {
+bool ReadLayoutSetting(const Attribute& attribute, LayoutSettings& settings) {
   const std::string_view key = attribute.name;
-  if (key == "width") return Assign(box.width, attribute.AsLength());
-  if (key == "height") return Assign(box.height, attribute.AsLength());
-  if (key == "min-width") return Assign(box.minimumWidth, attribute.AsNumber());
-  if (key == "max-width") return Assign(box.maximumWidth, attribute.AsNumber());
-  if (key == "min-height") return Assign(box.minimumHeight, attribute.AsNumber());
-  if (key == "max-height") return Assign(box.maximumHeight, attribute.AsNumber());
-  if (key == "shrink-to") return Assign(box.shrunkHeight, attribute.AsNumber());
-  if (key == "aspect") return Assign(box.aspect, attribute.AsNumber());
-  if (key == "x") return Assign(box.alignX, ReadHorizontalAlignment(attribute));
-  if (key == "y") return Assign(box.alignY, attribute.AsVerticalAlignment());
-  if (key == "margin") return Assign(box.margin, attribute.AsInsets());
-  if (key == "padding") return Assign(box.padding, attribute.AsInsets());
-  if (key == "spacing") return Assign(box.spacing, attribute.AsNumber());
-  if (key == "children-x") return Assign(box.alignChildrenX, ReadHorizontalAlignment(attribute));
-  if (key == "children-y") return Assign(box.alignChildrenY, attribute.AsVerticalAlignment());
-  if (key == "arrange") return Assign(box.arrangement, ReadArrangement(attribute));
+  if (key == "width") return Assign(settings.width, attribute.AsLength());
+  if (key == "height") return Assign(settings.height, attribute.AsLength());
+  if (key == "min-width") return Assign(settings.minimumWidth, attribute.AsNumber());
+  if (key == "max-width") return Assign(settings.maximumWidth, attribute.AsNumber());
+  if (key == "min-height") return Assign(settings.minimumHeight, attribute.AsNumber());
+  if (key == "max-height") return Assign(settings.maximumHeight, attribute.AsNumber());
+  if (key == "shrink-to") return Assign(settings.shrunkHeight, attribute.AsNumber());
+  if (key == "aspect") return Assign(settings.aspect, attribute.AsNumber());
+  if (key == "x") return Assign(settings.alignX, ReadHorizontalAlignment(attribute));
+  if (key == "y") return Assign(settings.alignY, attribute.AsVerticalAlignment());
+  if (key == "margin") return Assign(settings.margin, attribute.AsInsets());
+  if (key == "padding") return Assign(settings.padding, attribute.AsInsets());
+  if (key == "spacing") return Assign(settings.spacing, attribute.AsNumber());
+  if (key == "children-x") return Assign(settings.alignChildrenX, ReadHorizontalAlignment(attribute));
+  if (key == "children-y") return Assign(settings.alignChildrenY, attribute.AsVerticalAlignment());
+  if (key == "arrange") return Assign(settings.arrangement, ReadArrangement(attribute));
   return false;
 }
 
@@ -147,11 +147,11 @@ bool ReadBoxAttribute(const Attribute& attribute, Box& box) {
 bool Element::ReadAttributeIfKnown(const Attribute& attribute) {
   if (attribute.landscape) {
     // The landscape settings start as a copy of the portrait settings.
-    if (!landscapeBox) landscapeBox = box;
-    if (ReadBoxAttribute(attribute, *landscapeBox)) return true;
+    if (!landscapeSettings) landscapeSettings = layoutSettings;
+    if (ReadLayoutSetting(attribute, *landscapeSettings)) return true;
     throw AttributeError("only sizes and positions can differ in landscape");
   }
-  if (ReadBoxAttribute(attribute, box)) return true;
+  if (ReadLayoutSetting(attribute, layoutSettings)) return true;
 
   const std::string_view key = attribute.name;
   if (key == "name") return Assign(name, attribute.value);
@@ -164,7 +164,8 @@ bool Element::ReadAttributeIfKnown(const Attribute& attribute) {
   if (key == "border-width") return Assign(background.borderWidth, attribute.AsNumber());
   if (key == "shadow") return Assign(background.shadow, attribute.AsNumber());
   if (key == "entrance") return Assign(entrance, ReadEntrance(attribute));
-  // Existing layout files use these names, which differ from those of the fields.
+  // Layout files have other names for these fields: "settles" is the input delay in seconds, "main" marks the
+  // default control, "blocks" keeps pointer input from the elements behind.
   if (key == "fill-below") return Assign(background.bottomFill, attribute.AsColor());
   if (key == "blocks") return Assign(blocksPointer, attribute.AsBool());
   if (key == "settles") return Assign(inputDelay, attribute.AsNumber());

@@ -11,7 +11,7 @@
 
 #include "platform/graphics/Geometry.h"
 #include "platform/graphics/Texture.h"
-#include "platform/ui/Box.h"
+#include "platform/ui/LayoutSettings.h"
 
 namespace Plotvane::Ui {
 

@@ -55,7 +55,7 @@ void Button::Update(float seconds) {
 void Button::Paint(ElementPainter& painter) const {
   // While pressed, the button shrinks towards its center. The offset keeps the center in place.
   const float scale = 1 - PressShrink * pressProgress;
-  const Vec2 offset = Area().Center() * (1 - scale);
+  const Vec2 offset = Bounds().Center() * (1 - scale);
   const Affine shrink = Affine::FromPositionRotationScale(offset, /*radians=*/0, {scale, scale});
   const auto transformScope = painter.ScopedTransform(shrink, /*opacity=*/1);
   PaintBackground(painter);
@@ -69,11 +69,11 @@ void Button::PaintHighlight(ElementPainter& painter) const {
   const float highlight = std::max(PressHighlight * pressProgress, isHovered ? HoverHighlight : 0);
   // On a button without a fill and without rounded corners, the highlight would appear as a white rectangle.
   const bool canBeHighlighted = background.fill.a > 0 || background.radius > 0;
-  if (highlight > 0 && canBeHighlighted) painter.FillBox(Area(), {1, 1, 1, highlight}, background.radius);
+  if (highlight > 0 && canBeHighlighted) painter.FillBox(Bounds(), {1, 1, 1, highlight}, background.radius);
 }
 
 void Button::PaintBackground(ElementPainter& painter) const {
-  painter.DrawBackground(background, Area());
+  painter.DrawBackground(background, Bounds());
 }
 
 }  // namespace Plotvane::Ui

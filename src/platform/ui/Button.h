@@ -9,14 +9,14 @@ namespace Plotvane::Ui {
 class Button : public Element {
  public:
   std::function<void()> onClick;
-  /// Returns the position of the last tap in the coordinates of `Area`. If the keyboard activated the button,
-  /// this is its center.
+  /// Returns the position of the last tap in the coordinates of `Bounds`. If the keyboard activated the
+  /// button, this is its center.
   Vec2 LastTapPosition() const { return lastTapPosition; }
 
   void Paint(ElementPainter& painter) const override;
   void Update(float seconds) override;
   bool AcceptsPointer() const override { return true; }
-  bool IsControl() const override { return true; }
+  bool IsInteractive() const override { return true; }
   void OnPointer(const PointerEvent& event) override;
 
   Button() = default;

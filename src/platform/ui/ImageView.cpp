@@ -47,17 +47,17 @@ float ImageView::ContentHeight(float width) const {
 }
 
 void ImageView::Paint(ElementPainter& painter) const {
-  painter.DrawBackground(background, Area());
+  painter.DrawBackground(background, Bounds());
   PaintTexture(painter);
   PaintChildren(painter);
 }
 
 void ImageView::PaintTexture(ElementPainter& painter) const {
   const Vec2 size = TextureSize();
-  const bool isEmpty = size.x <= 0 || size.y <= 0 || Area().IsEmpty();
+  const bool isEmpty = size.x <= 0 || size.y <= 0 || Bounds().IsEmpty();
   if (isEmpty) return;
-  const Rect area = fit == Fit::Contain ? ContainedArea(size, Area()) : Area();
-  const Rect uv = fit == Fit::Cover ? CroppedUv(size, Area()) : Rect{0, 0, 1, 1};
+  const Rect area = fit == Fit::Contain ? ContainedArea(size, Bounds()) : Bounds();
+  const Rect uv = fit == Fit::Cover ? CroppedUv(size, Bounds()) : Rect{0, 0, 1, 1};
   painter.DrawTexture(texture, area, uv, background.radius, color);
 }
 

@@ -160,14 +160,14 @@ bool InputField::OnKey(EditKey key) {
   const bool wasAllSelected = std::exchange(isAllSelected, false);
   if (key == EditKey::Enter) return HandleEnterKey();
   const std::string previousText = text;
-  const bool isHandled = wasAllSelected ? ApplyKeyToSelection(key) : ApplyKeyAtCaret(key);
+  const bool isHandled = wasAllSelected ? HandleKeyWithSelection(key) : HandleKeyWithoutSelection(key);
   if (text != previousText) NotifyChange();
   return isHandled;
 }
 
 // Handles a key that was pressed while nothing was selected. Returns false if text fields don't handle
 // this key.
-bool InputField::ApplyKeyAtCaret(EditKey key) {
+bool InputField::HandleKeyWithoutSelection(EditKey key) {
   switch (key) {
     case EditKey::Backspace:
       EraseBytes(PreviousCharacterOffset(caret), caret);
@@ -190,7 +190,7 @@ bool InputField::ApplyKeyAtCaret(EditKey key) {
     case EditKey::Cut:
       return true;  // There is nothing to cut.
     case EditKey::Paste:
-      Paste(/*replacesText=*/false);
+      Paste(/*replaceAll=*/false);
       return true;
     default:
       return false;
@@ -199,7 +199,7 @@ bool InputField::ApplyKeyAtCaret(EditKey key) {
 
 // Handles a key that was pressed while the whole text was selected. Returns false if text fields don't
 // handle this key.
-bool InputField::ApplyKeyToSelection(EditKey key) {
+bool InputField::HandleKeyWithSelection(EditKey key) {
   switch (key) {
     case EditKey::Backspace:
     case EditKey::Delete:
@@ -217,7 +217,7 @@ bool InputField::ApplyKeyToSelection(EditKey key) {
       if (CopyAll()) EraseAll();
       return true;
     case EditKey::Paste:
-      Paste(/*replacesText=*/true);
+      Paste(/*replaceAll=*/true);
       return true;
     default:
       return false;
@@ -232,11 +232,11 @@ bool InputField::CopyAll() const {
   return true;
 }
 
-// Inserts the text from the clipboard. `replacesText`: whether to erase the current text first.
-void InputField::Paste(bool replacesText) {
+// Inserts the text from the clipboard. `replaceAll`: whether it replaces the whole text.
+void InputField::Paste(bool replaceAll) {
   const Canvas* const canvas = GetCanvas();
   if (!canvas || !canvas->pasteText) return;
-  if (replacesText) EraseAll();
+  if (replaceAll) EraseAll();
   Insert(canvas->pasteText(), /*isUserInput=*/true);
 }
 
@@ -277,12 +277,12 @@ float InputField::ContentHeight(float /*width*/) const {
   return fontSize * LineHeight;
 }
 
-const TextLayout& InputField::LayOut(const std::string& displayed) const {
+const TextLayout& InputField::LayOut(const std::string& displayedText) const {
   const Canvas* canvas = GetCanvas();
-  const bool isUpToDate = displayed == layoutText && !layout.lines.empty();
+  const bool isUpToDate = displayedText == layoutText && !layout.lines.empty();
   if (!canvas || !canvas->GetFont() || isUpToDate) return layout;
-  layoutText = displayed;
-  layout = LayOutText(*canvas->GetFont(), MakeUnstyledText(displayed),
+  layoutText = displayedText;
+  layout = LayOutText(*canvas->GetFont(), MakeUnstyledText(displayedText),
                       {.size = fontSize, .lineSpacing = LineHeight});
   return layout;
 }
@@ -308,14 +308,14 @@ float InputField::ScrollOffsetForCaret(float caretX, float textEndX, float visib
 
 void InputField::Paint(ElementPainter& painter) const {
   const bool hasFocus = HasFocus();
-  painter.DrawBackground(background, Area());
+  painter.DrawBackground(background, Bounds());
   if (hasFocus) {
     const float borderWidth = std::max(MinFocusBorderWidth, background.borderWidth);
-    painter.DrawBoxOutline(Area(), accent, background.radius, borderWidth);
+    painter.DrawBoxOutline(Bounds(), accent, background.radius, borderWidth);
   }
   const Rect content = ContentArea();
   // Leave space for the caret at both ends of the text.
-  painter.PushClip({content.x - CaretWidth, Area().y, content.width + 2 * CaretWidth, Area().height});
+  painter.PushClip({content.x - CaretWidth, Bounds().y, content.width + 2 * CaretWidth, Bounds().height});
   PaintText(painter, content, hasFocus);
   painter.PopClip();
 }

@@ -30,7 +30,7 @@ class InputField : public Element {
   void Paint(ElementPainter& painter) const override;
   void Update(float seconds) override;
   bool AcceptsPointer() const override { return true; }
-  bool IsControl() const override { return true; }
+  bool IsInteractive() const override { return true; }
   bool AcceptsText() const override { return true; }
   void OnPointer(const PointerEvent& event) override;
   void OnText(std::string_view typedText) override;
@@ -66,14 +66,14 @@ class InputField : public Element {
   void EraseAll() { EraseBytes(0, text.size()); }
   std::size_t PreviousCharacterOffset(std::size_t byteOffset) const;
   std::size_t NextCharacterOffset(std::size_t byteOffset) const;
-  bool ApplyKeyAtCaret(EditKey key);
-  bool ApplyKeyToSelection(EditKey key);
+  bool HandleKeyWithoutSelection(EditKey key);
+  bool HandleKeyWithSelection(EditKey key);
   bool CopyAll() const;
-  void Paste(bool replacesText);
+  void Paste(bool replaceAll);
   bool HandleEnterKey();
 
   DisplayedText GetDisplayedText() const;
-  const TextLayout& LayOut(const std::string& displayed) const;
+  const TextLayout& LayOut(const std::string& displayedText) const;
   float ScrollOffsetForCaret(float caretX, float textEndX, float visibleWidth) const;
   void PaintText(ElementPainter& painter, const Rect& content, bool hasFocus) const;
 

@@ -59,9 +59,9 @@ Element* FindClippingAncestor(const Element& element) {
 
 /// The element's area, clipped by its ancestors.
 Rect VisibleCanvasArea(const Element& element) {
-  Rect area = element.AreaOnCanvas();
+  Rect area = element.BoundsOnCanvas();
   for (const Element* view = FindClippingAncestor(element); view; view = FindClippingAncestor(*view))
-    area = area.Intersect(view->AreaOnCanvas());
+    area = area.Intersect(view->BoundsOnCanvas());
   return area;
 }
 
@@ -92,8 +92,26 @@ void CollectReachable(Element& element, const Rect& screen, ReachableElements& r
     if (reachable.overlay) return;
   }
   reachable.elements.push_back(&element);
-  const bool isOverlay = element.AcceptsPointer() && element.AreaOnCanvas().Intersect(screen) == screen;
+  const bool isOverlay = element.AcceptsPointer() && element.BoundsOnCanvas().Intersect(screen) == screen;
   if (isOverlay) reachable.overlay = &element;
+}
+
+/// Returns the controls in the order of the layout.
+std::vector<Element*> FindControls(const ReachableElements& reachable) {
+  std::vector<Element*> controls;
+  // The frontmost element is the last one of the layout.
+  for (Element* element : reachable.elements | std::views::reverse) {
+    if (element->IsInteractive() && element != reachable.overlay) controls.push_back(element);
+  }
+  return controls;
+}
+
+/// Returns the frontmost default control, or null if there is none.
+Element* FindDefaultControl(const ReachableElements& reachable) {
+  // Enter taps the default control, so it must accept taps.
+  return FindFirst(reachable.elements, [](const Element* element) {
+    return element->isDefaultControl && element->AcceptsPointer();
+  });
 }
 
 bool CanScrollVertically(const Element& element) {
@@ -165,9 +183,9 @@ Element* FindNeighbor(const std::vector<Element*>& controls, const Element& from
     std::vector<Candidate> inSameView;
     for (Element* control : controls) {
       if (control != &from && IsWithin(control, view))
-        inSameView.push_back({control, control->AreaOnCanvas()});
+        inSameView.push_back({control, control->BoundsOnCanvas()});
     }
-    if (Element* best = FindBestCandidate(inSameView, from.AreaOnCanvas(), direction)) return best;
+    if (Element* best = FindBestCandidate(inSameView, from.BoundsOnCanvas(), direction)) return best;
   }
   std::vector<Candidate> visible;
   for (Element* control : controls) {
@@ -180,7 +198,7 @@ Element* FindNeighbor(const std::vector<Element*>& controls, const Element& from
 /// Scrolls down by this distance, or up if it's negative.
 void Scroll(Element& view, float distance) {
   view.OnPointer(
-      {.phase = PointerEvent::Phase::Wheel, .position = view.Area().Center(), .movement = {0, distance}});
+      {.phase = PointerEvent::Phase::Wheel, .position = view.Bounds().Center(), .movement = {0, distance}});
 }
 
 /// Scrolls with the Up or Down key. Returns false if the view has reached its end in this direction.
@@ -194,7 +212,7 @@ bool ScrollByKey(Element& view, Vec2 direction) {
 /// Scrolls all views that contain the element, so that the element becomes visible.
 void ScrollIntoView(const Element& element) {
   for (Element* view = FindClippingAncestor(element); view; view = FindClippingAncestor(*view)) {
-    const Rect visible = view->AreaOnCanvas(), area = element.AreaOnCanvas();
+    const Rect visible = view->BoundsOnCanvas(), area = element.BoundsOnCanvas();
     const float hiddenBelow = visible.y + ScrollMargin - area.y;
     const float hiddenAbove = area.Top() + ScrollMargin - visible.Top();
     if (hiddenBelow > 0)
@@ -230,20 +248,15 @@ void KeyboardNavigation::Select(Element* element) {
 // Finds the elements that the keyboard can reach: if an overlay covers the screen, only those of the overlay.
 KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
   ReachableElements reachable;
-  CollectReachable(root, root.Area(), reachable);
+  CollectReachable(root, root.Bounds(), reachable);
   Element* const overlay = reachable.overlay;
-  // Ignore keys until the input delay of an overlay is over: they are probably meant for the previous screen.
+  // Until the input delay of an overlay is over, keys are probably meant for the previous screen. Without
+  // controls, they do nothing.
   if (overlay && !overlay->IsInputDelayOver()) return {.overlay = overlay};
 
   Scope scope{.overlay = overlay};
-  // The reachable elements are in reverse layout order. Reverse them to get the controls in layout order.
-  for (Element* element : reachable.elements | std::views::reverse) {
-    if (element->IsControl() && element != overlay) scope.controls.push_back(element);
-  }
-  // Enter taps the default control, so it must accept taps.
-  scope.defaultControl = FindFirst(reachable.elements, [](const Element* element) {
-    return element->isDefaultControl && element->AcceptsPointer();
-  });
+  scope.controls = FindControls(reachable);
+  scope.defaultControl = FindDefaultControl(reachable);
   // If a view has no controls, the arrow keys scroll it. Otherwise, they select a control, and the view
   // scrolls to it.
   scope.scrollViewWithoutControls = FindScrollViewWithoutControls(reachable.elements, scope.controls);
@@ -328,7 +341,7 @@ bool KeyboardNavigation::HandleTabKey(bool isBackwards) {
 }
 
 // Scrolls a view without controls, such as a long text. If there is none or its end is reached, selects the
-// nearest control in this direction. Returns false if there is nothing to scroll or select.
+// nearest control in this direction, if any. Returns false if nothing has scrolled and there are no controls.
 bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
   const Scope scope = FindCurrentScope();
   Element* const view = scope.scrollViewWithoutControls;
@@ -341,17 +354,17 @@ bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
     Element* const neighbor = FindNeighbor(scope.controls, *current, direction);
     if (neighbor) Select(neighbor);
   } else {
-    Select(FindFirstArrowKeyTarget(scope, direction));
+    Select(FindInitialSelection(scope, direction));
   }
   return true;
 }
 
 // Returns the control that an arrow key selects if none is selected yet.
-Element* KeyboardNavigation::FindFirstArrowKeyTarget(const Scope& scope, Vec2 direction) const {
+Element* KeyboardNavigation::FindInitialSelection(const Scope& scope, Vec2 arrowDirection) const {
   Element* const initial = FindInitialControl(scope);
   if (!initial) return scope.controls.front();
   // The initial control is already highlighted, so the key moves on from there.
-  Element* const neighbor = FindNeighbor(scope.controls, *initial, direction);
+  Element* const neighbor = FindNeighbor(scope.controls, *initial, arrowDirection);
   return neighbor ? neighbor : initial;
 }
 
@@ -393,19 +406,19 @@ void KeyboardNavigation::Activate(Element& element) {
   if (!element.IsInputDelayOver()) return;
   const auto keepAlive = element.shared_from_this();  // the element's handlers may remove it
   for (const auto phase : {PointerEvent::Phase::Press, PointerEvent::Phase::Release}) {
-    element.OnPointer({.phase = phase, .position = element.Area().Center(), .isInside = true});
+    element.OnPointer({.phase = phase, .position = element.Bounds().Center(), .isInside = true});
   }
-  root.GetCanvas()->IgnoreInputBrieflyIfDialogClosed(element);
+  root.GetCanvas()->IgnoreInputBrieflyIfTapClosedDialog(element);
   if (element.isSelected && !element.IsShown()) SelectReplacementFor(element);
 }
 
 // Selects the button that has replaced a hidden one at the same position, as "Sound off" replaces "Sound on".
 void KeyboardNavigation::SelectReplacementFor(const Element& hiddenControl) {
   root.GetCanvas()->LayOutNow();
-  const Vec2 center = hiddenControl.Area().Center();
+  const Vec2 center = hiddenControl.Bounds().Center();
   const Scope scope = FindCurrentScope();
   Element* const replacement = FindFirst(scope.controls, [&](const Element* control) {
-    return control->Parent() == hiddenControl.Parent() && control->Area().Contains(center);
+    return control->Parent() == hiddenControl.Parent() && control->Bounds().Contains(center);
   });
   if (replacement) Select(replacement);
 }
@@ -414,7 +427,7 @@ bool KeyboardNavigation::IsStoryCoveredByOverlay() const {
   return FindCurrentScope().overlay != nullptr;
 }
 
-void KeyboardNavigation::ActivateOnlyControlInOverlay() {
+void KeyboardNavigation::ActivateOverlayControlIfSingle() {
   const Scope scope = FindCurrentScope();
   if (!scope.overlay) return;
   if (scope.overlay->isDefaultControl) {

@@ -31,10 +31,10 @@ class KeyboardNavigation {
 
   /// Whether an overlay, such as a dialog, covers the story.
   bool IsStoryCoveredByOverlay() const;
-  /// Activates the only control of the topmost overlay, such as the "OK" button of a message. Does nothing if
-  /// there are several controls or if the arrow keys can scroll the overlay. If the overlay itself is the
-  /// default control, activates the overlay instead.
-  void ActivateOnlyControlInOverlay();
+  /// If the topmost overlay has only one control, such as the "OK" button of a message, activates it, unless
+  /// the arrow keys can scroll the overlay. An overlay that reacts to taps itself (`isDefaultControl`) is
+  /// always activated, whatever controls it has.
+  void ActivateOverlayControlIfSingle();
 
  private:
   /// The active and enabled elements that the keyboard can reach: the topmost overlay with its contents, and
@@ -57,7 +57,7 @@ class KeyboardNavigation {
   bool HandleEnterKey();
   bool HandleTabKey(bool isBackwards);
   bool HandleArrowKey(Vec2 direction);
-  Element* FindFirstArrowKeyTarget(const Scope& scope, Vec2 direction) const;
+  Element* FindInitialSelection(const Scope& scope, Vec2 arrowDirection) const;
   static Element* FindEnterKeyTarget(const Scope& scope, Element* current);
   void CycleSelection(const Scope& scope, const Element& current, bool isBackwards);
   void MoveSelectionToOverlay(const Scope& scope);

@@ -20,6 +20,8 @@ namespace Plotvane::Ui {
 namespace {
 
 constexpr std::string_view LandscapePrefix = "landscape.";
+/// The attribute of a style that names its base style.
+constexpr std::string_view BaseStyleAttribute = "like";
 
 /// Thrown if a file can't be read or has an error.
 struct FileError {
@@ -32,7 +34,7 @@ struct FileError {
 
 std::shared_ptr<Element> CreateContainer(Arrangement arrangement) {
   auto element = std::make_shared<Element>();
-  element->ChangeLayoutSettings([&](Box& box) { box.arrangement = arrangement; });
+  element->ChangeLayoutSettings([&](LayoutSettings& settings) { settings.arrangement = arrangement; });
   return element;
 }
 
@@ -191,14 +193,14 @@ void LayoutReader::ReadColorOrStyle(const pugi::xml_node& node) {
   }
 }
 
-// Returns the attributes that a style sets. The attribute "like" names another style, whose attributes it
-// inherits.
+// Reads a node such as <style name="subtitle" like="title" size="30"/>, which inherits the attributes of the
+// style "title".
 LayoutReader::Attributes LayoutReader::ReadStyle(const pugi::xml_node& node) const {
   Attributes attributes;
   for (const auto& attribute : node.attributes()) {
     const std::string_view key = attribute.name();
     if (key == "name") continue;
-    if (key == "like") {
+    if (key == BaseStyleAttribute) {
       const auto base = styles.find(attribute.value());
       if (base == styles.end())
         throw FileError{"unknown style \"" + std::string(attribute.value()) + "\"", node.offset_debug()};

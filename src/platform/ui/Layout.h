@@ -52,7 +52,7 @@ class LayoutReader {
   using Attributes = std::vector<std::pair<std::string, std::string>>;
 
   void ReadColorOrStyle(const pugi::xml_node& node);
-  /// Returns the attributes of a style, including those of the style that it extends.
+  /// Returns the attributes of a style, including those of its base style.
   Attributes ReadStyle(const pugi::xml_node& node) const;
 
   LayoutNames names;

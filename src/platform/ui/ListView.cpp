@@ -52,9 +52,9 @@ void ListView::CreateMissingRows(float viewHeight) {
   BindVisibleRows();
 }
 
-void ListView::Arrange(const Rect& area) {
-  if (HasRowContainer()) CreateMissingRows(area.height - GetLayoutSettings().padding.Vertical());
-  ScrollView::Arrange(area);
+void ListView::Arrange(const Rect& newBounds) {
+  if (HasRowContainer()) CreateMissingRows(newBounds.height - GetLayoutSettings().padding.Vertical());
+  ScrollView::Arrange(newBounds);
 }
 
 // Shows the items at the current scroll position: moves the row elements there, and fills those that now show

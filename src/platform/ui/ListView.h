@@ -18,7 +18,7 @@ class ListView : public ScrollView {
 
   Element* Template() const { return Children().empty() ? nullptr : Children().back().get(); }
 
-  void Arrange(const Rect& area) override;
+  void Arrange(const Rect& newBounds) override;
 
   ListView() = default;
 

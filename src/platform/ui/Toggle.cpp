@@ -77,14 +77,14 @@ void Toggle::PaintBackground(ElementPainter& painter) const {
   if (Children().empty()) {
     PaintSwitch(painter, currentBackground);
   } else {
-    painter.DrawBackground(currentBackground, Area());
+    painter.DrawBackground(currentBackground, Bounds());
   }
 }
 
 // Draws the toggle as a switch: a round knob that is at the left end of its track when off, and at the right
 // end when on.
 void Toggle::PaintSwitch(ElementPainter& painter, Background trackStyle) const {
-  const Vec2 center = Area().Center();
+  const Vec2 center = Bounds().Center();
   const Rect track{center.x - SwitchWidth / 2, center.y - SwitchHeight / 2, SwitchWidth, SwitchHeight};
   trackStyle.radius = SwitchHeight / 2;
   painter.DrawBackground(trackStyle, track);

@@ -60,7 +60,7 @@ void ClipDecoder::WaitUntilPrepared() const {
   changed.wait(lock, [this] { return isPrepared; });
 }
 
-bool ClipDecoder::ReplaceFrameIfDue(double& playbackSeconds, Image& frame) {
+bool ClipDecoder::ReplaceFrameOrDelayPlayback(double& playbackSeconds, Image& frame) {
   const std::lock_guard lock(mutex);
   const bool hasChanged = PopLatestDueFrame(playbackSeconds, frame);
   const bool isTooSlow = decodedFrames.empty() && !hasEnded;
@@ -192,35 +192,35 @@ std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStrea
   if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return std::nullopt;
 
   DecodedFrame decoded{.image = PopReusableImage()};
-  decoded.start = ComputeFrameStartTime(stream.FrameTimestampInSeconds());
+  decoded.start = ToPlaybackTime(stream.FrameTimestampInSeconds());
   decoded.end = decoded.start + stream.FrameDurationInSeconds();
   latestFrameEnd = std::max(latestFrameEnd, decoded.end);
   if (!converter.Convert(*frame, decoded.image)) return std::nullopt;
   return decoded;
 }
 
-/// Returns when the next frame is due: in seconds since the first video frame, including previous loop
-/// iterations. `timestamp`: the frame's time in the file. The first frame of an iteration also sets
+/// Converts the timestamp of the next frame to the playback time at which the frame is due: in seconds since
+/// the first video frame, including previous loop iterations. The first frame of an iteration also sets
 /// `timestampOffset`, which is needed for the following frames.
-double ClipDecoder::ComputeFrameStartTime(double timestamp) {
+double ClipDecoder::ToPlaybackTime(double timestampInFile) {
   if (IsAtLoopStart()) {
-    timestampOffset = FindTimestampOffset(timestamp);
+    timestampOffset = FindTimestampOffset(timestampInFile);
     // If the clip's audio starts before its video, show the first frame from the start of the loop.
     return loopStart;
   }
   // Subtract the offset, so that a loop iteration isn't longer than the clip.
-  return loopStart + timestamp - timestampOffset;
+  return loopStart + timestampInFile - timestampOffset;
 }
 
 /// Returns the next frame of the file, or null at its end. A looping clip continues with the first frame
 /// instead.
 const AVFrame* ClipDecoder::ReadNextFrame(MediaStream& stream) {
-  const AVFrame* const frame = stream.DecodeNext();
+  const AVFrame* const frame = stream.DecodeNextFrame();
   const bool canRepeat = loop && !IsAtLoopStart();
   if (frame || !canRepeat) return frame;
   if (sound) sound->SetLoopLength(latestFrameEnd - loopStart);
   loopStart = latestFrameEnd;
-  return stream.Seek(0) ? stream.DecodeNext() : nullptr;
+  return stream.Seek(0) ? stream.DecodeNextFrame() : nullptr;
 }
 
 }  // namespace Plotvane

@@ -52,11 +52,10 @@ class ClipDecoder {
   const std::shared_ptr<VideoSound>& Sound() const { return sound; }
 
   /// If a new frame is due at `playbackSeconds`, moves it to `frame` and returns true. `playbackSeconds`: the
-  /// time since the first frame, including previous loop iterations. If decoding is too slow,
-  /// `playbackSeconds` is set back to the end of the latest frame, so that the clip falls behind instead of
-  /// skipping frames.
-  bool ReplaceFrameIfDue(double& playbackSeconds, Image& frame);
-  /// Like `ReplaceFrameIfDue`, but waits until the frame for this time is decoded.
+  /// time since the first frame, including previous loop iterations. If decoding is too slow, sets it back to
+  /// the end of the latest frame, so that the clip falls behind instead of skipping frames.
+  bool ReplaceFrameOrDelayPlayback(double& playbackSeconds, Image& frame);
+  /// Like `ReplaceFrameOrDelayPlayback`, but if decoding is too slow, waits for the frame.
   bool WaitForFrame(double playbackSeconds, Image& frame);
   /// Seeks to the first frame, which is due at time 0.
   void Restart();
@@ -73,7 +72,7 @@ class ClipDecoder {
   void WaitUntilFrameIsNeeded();
   std::optional<DecodedFrame> DecodeNextFrame(MediaStream& stream, FrameConverter& converter);
   const AVFrame* ReadNextFrame(MediaStream& stream);
-  double ComputeFrameStartTime(double timestamp);
+  double ToPlaybackTime(double timestampInFile);
   /// Whether the next frame is the first one of a loop iteration.
   bool IsAtLoopStart() const { return latestFrameEnd <= loopStart; }
   void CreateTexture(const Image& firstFrame);

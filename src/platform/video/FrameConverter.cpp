@@ -62,19 +62,19 @@ bool FrameConverter::Convert(const AVFrame& frame, Image& image) {
   // overwrite the start of another row.
   const bool endsWithWholeBlock = bytesPerRow % BlockBytes == 0;
   if (endsWithWholeBlock) return ConvertRows(frame, topRow, -static_cast<std::ptrdiff_t>(bytesPerRow));
-  return ConvertViaPaddedRows(frame, topRow, bytesPerRow);
+  return ConvertViaPaddedBuffer(frame, topRow, bytesPerRow);
 }
 
 /// Converts the frame in a separate buffer, whose rows are padded to whole blocks. Then copies the rows to
 /// the image, without the padding.
-bool FrameConverter::ConvertViaPaddedRows(const AVFrame& frame, std::uint8_t* imageTopRow,
-                                          std::size_t bytesPerRow) {
+bool FrameConverter::ConvertViaPaddedBuffer(const AVFrame& frame, std::uint8_t* imageTopRow,
+                                            std::size_t bytesPerRow) {
   const auto height = static_cast<std::size_t>(frame.height);
   const std::size_t paddedBytesPerRow = (bytesPerRow + BlockBytes - 1) / BlockBytes * BlockBytes;
-  paddedRows.resize(paddedBytesPerRow * height);
-  if (!ConvertRows(frame, paddedRows.data(), static_cast<std::ptrdiff_t>(paddedBytesPerRow))) return false;
+  paddedBuffer.resize(paddedBytesPerRow * height);
+  if (!ConvertRows(frame, paddedBuffer.data(), static_cast<std::ptrdiff_t>(paddedBytesPerRow))) return false;
   for (std::size_t y = 0; y < height; ++y)
-    std::memcpy(imageTopRow - y * bytesPerRow, paddedRows.data() + y * paddedBytesPerRow, bytesPerRow);
+    std::memcpy(imageTopRow - y * bytesPerRow, paddedBuffer.data() + y * paddedBytesPerRow, bytesPerRow);
   return true;
 }
 

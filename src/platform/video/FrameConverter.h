@@ -26,12 +26,12 @@ class FrameConverter {
   };
 
   void SetFormat(const FrameFormat& newFormat);
-  bool ConvertViaPaddedRows(const AVFrame& frame, std::uint8_t* imageTopRow, std::size_t bytesPerRow);
+  bool ConvertViaPaddedBuffer(const AVFrame& frame, std::uint8_t* imageTopRow, std::size_t bytesPerRow);
   bool ConvertRows(const AVFrame& frame, std::uint8_t* firstRow, std::ptrdiff_t bytesPerRow);
 
   FrameFormat format;
   SwsContext* converter = nullptr;
-  Bytes paddedRows;
+  Bytes paddedBuffer;
 };
 
 }  // namespace Plotvane

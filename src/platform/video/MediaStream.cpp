@@ -135,15 +135,15 @@ MediaStream::~MediaStream() {
   Av::avformat_close_input(&file);
 }
 
-const AVFrame* MediaStream::DecodeNext() {
+const AVFrame* MediaStream::DecodeNextFrame() {
   const AVFrame* next = nullptr;
-  while (!next && !hasEnded) next = TryDecodeNext();
+  while (!next && !hasEnded) next = DecodeNextPacket();
   return next;
 }
 
 /// Returns the next frame if the decoder has one ready. Otherwise passes the next packet of the file to the
 /// decoder and returns null.
-const AVFrame* MediaStream::TryDecodeNext() {
+const AVFrame* MediaStream::DecodeNextPacket() {
   if (Av::avcodec_receive_frame(decoder, frame) == 0) {
     ReadFrameTiming();
     return frame;

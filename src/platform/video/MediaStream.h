@@ -28,10 +28,10 @@ class MediaStream {
   MediaStream& operator=(const MediaStream&) = delete;
 
   /// Returns the next frame, which is valid until the next call, or null at the end. Skips corrupt frames.
-  const AVFrame* DecodeNext();
-  /// Like `DecodeNext`, but reads at most one packet of the file, so that it returns quickly. Also returns
-  /// null if the frame isn't complete yet: call it again until `HasEnded`.
-  const AVFrame* TryDecodeNext();
+  const AVFrame* DecodeNextFrame();
+  /// Like `DecodeNextFrame`, but reads at most one packet of the file, so that it returns quickly. Also
+  /// returns null if the packet doesn't complete a frame: call it again until `HasEnded`.
+  const AVFrame* DecodeNextPacket();
   bool HasEnded() const { return hasEnded; }
   /// When the latest frame is due, counted from the start of the clip.
   double FrameTimestampInSeconds() const { return frameTimestamp; }

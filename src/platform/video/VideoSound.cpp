@@ -183,7 +183,7 @@ class VideoSound::Reader : public AudioReader {
 
   /// Reads at most one packet of the file. Fills `samples` if that completes a frame.
   void DecodePacket() {
-    const AVFrame* const frame = stream->TryDecodeNext();
+    const AVFrame* const frame = stream->DecodeNextPacket();
     if (stream->HasEnded()) {
       hasEnded = true;
       nextSample = 0;

@@ -18,8 +18,8 @@ constexpr std::chrono::milliseconds PausePollInterval(50);
 
 }  // namespace
 
-void FrameListener::OnIdle(std::chrono::steady_clock::time_point until) {
-  std::this_thread::sleep_until(until);
+void FrameListener::OnIdle(std::chrono::steady_clock::time_point nextFrameTime) {
+  std::this_thread::sleep_until(nextFrameTime);
 }
 
 void FrameLoop::Run(FrameListener& listener) {
@@ -35,7 +35,7 @@ void FrameLoop::RunFrames(FrameListener& listener, int count) {
 // Handles input, then runs one frame, unless the application is paused.
 void FrameLoop::RunFrame(FrameListener& listener) {
   window.PollInput();
-  UpdatePausedState(listener);
+  PauseOrResume(listener);
   if (paused) {
     std::this_thread::sleep_for(PausePollInterval);
   } else if (options.fixedTimeStep) {
@@ -47,9 +47,11 @@ void FrameLoop::RunFrame(FrameListener& listener) {
   }
 }
 
-void FrameLoop::UpdatePausedState(FrameListener& listener) {
-  if (window.IsPaused() == paused) return;
-  paused = window.IsPaused();
+// Pauses the loop when the window is hidden, and resumes it when the window is shown again.
+void FrameLoop::PauseOrResume(FrameListener& listener) {
+  const bool shouldPause = window.IsHiddenOrInBackground();
+  if (shouldPause == paused) return;
+  paused = shouldPause;
   listener.OnPause(paused);
   lastFrameTime.reset();
   nextFrameTime.reset();

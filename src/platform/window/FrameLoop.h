@@ -16,9 +16,9 @@ class FrameListener {
   /// Called when the application is paused, e.g. because its window was minimized, and when it resumes. There
   /// are no frames in between.
   virtual void OnPause(bool /*paused*/) {}
-  /// Called between two frames. The next frame is due at `until`, but starts when this function returns. By
-  /// default, sleeps until it is due.
-  virtual void OnIdle(std::chrono::steady_clock::time_point until);
+  /// Called between two frames. The next frame is due at `nextFrameTime`, but starts when this function
+  /// returns. By default, sleeps until it is due.
+  virtual void OnIdle(std::chrono::steady_clock::time_point nextFrameTime);
 };
 
 struct FrameLoopOptions {
@@ -46,7 +46,7 @@ class FrameLoop {
   void RunFrameAndWaitForNext(FrameListener& listener);
   float SecondsSinceLastFrame(Time now) const;
   void ScheduleNextFrame(Time startOfThisFrame);
-  void UpdatePausedState(FrameListener& listener);
+  void PauseOrResume(FrameListener& listener);
 
   Window& window;
   FrameLoopOptions options;

@@ -411,7 +411,7 @@ void Window::State::HandleWindowChange(Uint8 change) {
 
 void Window::State::Pause() {
   paused = !headless;  // headless windows never pause
-  reader.ReleasePointerAndTouches();
+  reader.SimulatePointerAndTouchRelease();
 }
 
 Input& Window::CurrentInput() {
@@ -420,7 +420,7 @@ Input& Window::CurrentInput() {
 bool Window::IsCloseRequested() const {
   return state->isCloseRequested;
 }
-bool Window::IsPaused() const {
+bool Window::IsHiddenOrInBackground() const {
   return state->paused;
 }
 

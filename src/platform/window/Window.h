@@ -50,7 +50,7 @@ class Window {
   /// Whether the player or the system has asked to close the window.
   bool IsCloseRequested() const;
   /// Whether the window is hidden or, on mobile devices, the application is in the background.
-  bool IsPaused() const;
+  bool IsHiddenOrInBackground() const;
 
   /// Prevents the screen saver from starting, or allows it again.
   void KeepScreenOn(bool on);

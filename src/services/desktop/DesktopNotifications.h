@@ -28,8 +28,8 @@ class DesktopNotifications : public Notifications {
 
   void RunNotificationLoop();
   std::optional<Notification> FindNextNotification() const;
-  void Show(const Notification& notification, Connection& service);
-  void Close(int id, Connection& service);
+  void Show(const Notification& notification, Connection& connection);
+  void Close(int id, Connection& connection);
 
   std::mutex mutex;
   /// Notified when `scheduled`, `canceledIds` or `isStopping` changes.

@@ -19,7 +19,7 @@ std::shared_ptr<SimulatedAdNetwork> SimulatedAdNetwork::Create(Ui::Canvas& canva
   auto card = LoadScreenLayout(canvas, texts, "trialad", error);
   if (!card) return nullptr;
   const std::shared_ptr<SimulatedAdNetwork> ads(new SimulatedAdNetwork(canvas, std::move(card)));
-  error = ads->BindElements();
+  error = ads->BindUIElements();
   return error.empty() ? ads : nullptr;
 }
 
@@ -29,7 +29,7 @@ SimulatedAdNetwork::~SimulatedAdNetwork() {
 
 /// Connects the elements of the ad's layout to this class. The close button and the back key close the ad.
 /// Returns an error message if an element is missing.
-ErrorMessage SimulatedAdNetwork::BindElements() {
+ErrorMessage SimulatedAdNetwork::BindUIElements() {
   canvas.AddBackHandler(*card, [this] {
     CloseAd();
     return true;

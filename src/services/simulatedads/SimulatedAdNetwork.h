@@ -27,7 +27,7 @@ class SimulatedAdNetwork : public RewardedVideoNetwork {
   SimulatedAdNetwork(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> card)
       : canvas(canvas), card(std::move(card)) {}
   /// Finds the card's elements and adds the handlers. Returns an error message if an element is missing.
-  ErrorMessage BindElements();
+  ErrorMessage BindUIElements();
   void AdvanceCountdown(float seconds);
   void CloseAd();
 

@@ -179,8 +179,8 @@ class DeformKeyWriter {
  public:
   using DeformKey = DeformChannel::DeformKey;
 
-  DeformKeyWriter(const Shape& shape, const BindPose& bindPose, AnimationMemoryLimit& memoryLimit)
-      : shape(shape), bindPose(bindPose), memoryLimit(memoryLimit) {
+  DeformKeyWriter(const Shape& shape, const BindPose& bindPose, AnimationSizeLimit& sizeLimit)
+      : shape(shape), bindPose(bindPose), sizeLimit(sizeLimit) {
     firstInfluences.push_back(0);
     for (std::size_t i = 0; i < shape.VertexCount(); ++i) {
       const std::size_t count = shape.influenceCounts.empty() ? 1 : shape.influenceCounts[i];
@@ -235,7 +235,7 @@ class DeformKeyWriter {
       endVertex = std::max(endVertex, to.EndVertex());
     }
     endVertex = std::min(endVertex, shape.VertexCount());
-    memoryLimit.Reserve(firstInfluences[endVertex]);
+    sizeLimit.AddValues(firstInfluences[endVertex]);
     if (firstVertex >= endVertex) return;
 
     key.firstInfluence = firstInfluences[firstVertex];
@@ -251,7 +251,7 @@ class DeformKeyWriter {
 
   const Shape& shape;
   const BindPose& bindPose;
-  AnimationMemoryLimit& memoryLimit;
+  AnimationSizeLimit& sizeLimit;
   /// For each vertex, the index of its first influence in `Shape::influences`. The last element is the total
   /// number of influences.
   std::vector<std::size_t> firstInfluences;
@@ -311,28 +311,28 @@ void ArmatureReader::ReadBoneFrames(const Json& source, Animation& animation) {
 // Reads the animations of the slots: the display (such as an image) that each slot shows, and its color.
 void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
   // `constantDisplays` has a list for each animation: the displays that don't change while it plays.
-  // `ReadDisplayFrames` fills the new list.
+  // `ReadSlotDisplayFrames` fills the new list.
   armature->constantDisplays.emplace_back();
   for (const Json& timeline : List(source, "slot")) {
     const int slot = FindIndex(Text(timeline, "name"), slotByName);
     if (slot < 0) continue;
     // Format 5.0 stores the display and the color in the same frames, format 5.5 in separate ones.
     const Json& combinedFrames = List(timeline, "frame");
-    ReadDisplayFrames(combinedFrames, "displayIndex", slot, animation);
-    ReadDisplayFrames(List(timeline, "displayFrame"), "value", slot, animation);
+    ReadSlotDisplayFrames(combinedFrames, "displayIndex", slot, animation);
+    ReadSlotDisplayFrames(List(timeline, "displayFrame"), "value", slot, animation);
     ReadColorFrames(combinedFrames, slot, animation);
     ReadColorFrames(List(timeline, "colorFrame"), slot, animation);
   }
 }
 
 // Reads the keyframes that switch the display of a slot, for example between two images.
-// `displayIndexMember`: the name of the JSON member with the index of the display.
-void ArmatureReader::ReadDisplayFrames(const Json& list, const char* displayIndexMember, int slot,
-                                       Animation& animation) {
-  const std::vector<Frame> frames = ReadFrames(list, frameRate);
+// `displayIndexMemberName`: the name of the JSON member with the index of the display.
+void ArmatureReader::ReadSlotDisplayFrames(const Json& frameList, const char* displayIndexMemberName,
+                                           int slot, Animation& animation) {
+  const std::vector<Frame> frames = ReadFrames(frameList, frameRate);
   if (frames.empty()) return;
   const std::vector<int> displays =
-      ReadDisplayIndices(frames, displayIndexMember, armature->displays[slot].size());
+      ReadDisplayIndices(frames, displayIndexMemberName, armature->displays[slot].size());
   const bool isConstant =
       std::ranges::all_of(displays, [&](int display) { return display == displays.front(); });
   if (isConstant) {
@@ -349,8 +349,8 @@ void ArmatureReader::ReadDisplayFrames(const Json& list, const char* displayInde
 }
 
 // Reads the color animation of a slot. Creates a channel for each color component.
-void ArmatureReader::ReadColorFrames(const Json& list, int slot, Animation& animation) {
-  const std::vector<Frame> frames = ReadFrames(list, frameRate);
+void ArmatureReader::ReadColorFrames(const Json& frameList, int slot, Animation& animation) {
+  const std::vector<Frame> frames = ReadFrames(frameList, frameRate);
   const bool hasColors =
       std::ranges::any_of(frames, [](const Frame& frame) { return FindColor(*frame.data) != nullptr; });
   if (!hasColors) return;
@@ -395,7 +395,7 @@ void ArmatureReader::ReadDeformFrames(const Json& source, Animation& animation) 
     if (slot < 0 || frames.empty()) continue;
     const Attachment* const mesh = FindMesh(armature->displays[slot], Text(timeline, "name"));
     if (!mesh) continue;
-    const DeformKeyWriter writer(*mesh->shape, bindPoses[mesh->deformId], memoryLimit);
+    const DeformKeyWriter writer(*mesh->shape, bindPoses[mesh->deformId], sizeLimit);
     animation.deforms.push_back({slot, mesh->deformId, writer.MakeKeys(frames)});
   }
 }
@@ -410,7 +410,7 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
     const std::vector<std::pair<int, int>> moves = ReadSlotMoves(*frame.data);
     // If there are no moves, leave `order.slots` empty, which means the original draw order.
     if (moves.empty()) continue;
-    memoryLimit.Reserve(skeleton.slots.size());
+    sizeLimit.AddValues(skeleton.slots.size());  // the new order lists all slots
     order.slots = ReorderSlots(skeleton.slots.size(), moves);
     Expect(!order.slots.empty(), "a draw order moves a slot out of range or two slots to the same position");
   }

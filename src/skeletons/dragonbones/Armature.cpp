@@ -10,20 +10,21 @@ namespace Plotvane::Skeletons::Dragonbones {
 
 /// An armature that a slot shows instead of an image.
 struct Armature::NestedArmature : Attachment {
-  NestedArmature(const AppliedSkin* skin, const DataPtr& data, ModelPtr model, const Affine& toBone)
+  NestedArmature(const RetargetedSkin* skin, const DataPtr& data, ModelPtr model, const Affine& toBone)
       : skin(skin), toBone(toBone), armature(data, std::move(model)) {}
 
   /// The skin that contains the nested armature. Null if the nested armature is one of the outer armature's
   /// own displays.
-  const AppliedSkin* skin;
+  const RetargetedSkin* skin;
   /// The transform from the nested armature's space to that of the slot's bone.
   Affine toBone;
   Armature armature;
   bool isVisible = false;
 };
 
-/// A skin from another skeleton file. Its displays are retargeted to this armature's bones.
-struct Armature::AppliedSkin {
+/// A skin from another skeleton file. Its attachments are retargeted: copied, and attached to the bones of
+/// this armature.
+struct Armature::RetargetedSkin {
   /// A slot whose attachments the skin replaces.
   struct SkinSlot {
     int slot = 0;
@@ -32,10 +33,10 @@ struct Armature::AppliedSkin {
 
   /// Copies a slot's attachments, and attaches the copies to the bones of this armature. `slotBone`: the bone
   /// of the slot in this armature.
-  SlotAttachments Retarget(const std::vector<AttachmentPtr>& sourceAttachments, const Retargeter& retargeter,
-                           int slotBone) {
+  SlotAttachments CopyAttachments(const std::vector<AttachmentPtr>& originals, const Retargeter& retargeter,
+                                  int slotBone) {
     SlotAttachments copies;
-    for (const AttachmentPtr& original : sourceAttachments) {
+    for (const AttachmentPtr& original : originals) {
       const AttachmentPtr copy = original ? retargeter.Retarget(*original, slotBone) : nullptr;
       attachments.push_back(copy);
       copies.push_back(copy.get());
@@ -64,7 +65,7 @@ Armature::~Armature() = default;
 
 // Creates the armatures that a slot can show instead of an image, such as a face with its own animations.
 // Adds them to the slot's attachments.
-void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
+void Armature::AddNestedArmatures(const RetargetedSkin* skin, const DataPtr& source,
                                   const std::vector<Display>& slotDisplays, SlotAttachments& attachments) {
   for (std::size_t i = 0; i < slotDisplays.size(); ++i) {
     const Display& display = slotDisplays[i];
@@ -74,7 +75,7 @@ void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source
 
 // Creates an armature that a slot shows instead of an image, and starts its default animation. Returns null
 // if the file doesn't contain it.
-Armature::NestedArmature* Armature::CreateNestedArmature(const AppliedSkin* skin, const DataPtr& source,
+Armature::NestedArmature* Armature::CreateNestedArmature(const RetargetedSkin* skin, const DataPtr& source,
                                                          const Display& display) {
   const ModelPtr nestedModel = source->File().Find(display.contentName);
   if (!nestedModel) return nullptr;
@@ -171,11 +172,11 @@ Armature::NestedArmature* Armature::FindNestedArmature(const Attachment* attachm
 
 // Replaces the images of the slots with those from another file. Reuses the skin if it has been created
 // before, because creating a skin is expensive.
-void Armature::ReplaceSkin(const DataPtr& source) {
-  const ModelPtr& sourceArmature = source->File().firstArmature;
+void Armature::ReplaceSkin(const DataPtr& skinData) {
+  const ModelPtr& sourceArmature = skinData->File().firstArmature;
   if (!sourceArmature || !sourceArmature->hasSkin) return;
-  const auto existing = std::ranges::find(skins, source, &AppliedSkin::source);
-  const AppliedSkin& skin = existing == skins.end() ? CreateSkin(source) : **existing;
+  const auto existing = std::ranges::find(skins, skinData, &RetargetedSkin::source);
+  const RetargetedSkin& skin = existing == skins.end() ? RetargetSkin(skinData) : **existing;
   for (const auto& [slot, attachments] : skin.slots) {
     skinAttachments[slot] = attachments;
     slots[slot].skin = &skin;
@@ -184,28 +185,28 @@ void Armature::ReplaceSkin(const DataPtr& source) {
 }
 
 // Creates a skin from the first armature of another file. Slots are matched by name.
-const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
-  AppliedSkin& skin = *skins.emplace_back(std::make_unique<AppliedSkin>());
-  skin.source = source;
-  const Model& sourceSkeleton = *source->File().firstArmature->skeleton;
+const Armature::RetargetedSkin& Armature::RetargetSkin(const DataPtr& skinData) {
+  RetargetedSkin& skin = *skins.emplace_back(std::make_unique<RetargetedSkin>());
+  skin.source = skinData;
+  const Model& sourceSkeleton = *skinData->File().firstArmature->skeleton;
   const Retargeter retargeter(sourceSkeleton, *model->skeleton);
   for (std::size_t sourceSlot = 0; sourceSlot < sourceSkeleton.slots.size(); ++sourceSlot) {
-    const int slot = model->skeleton->FindSlot(sourceSkeleton.slots[sourceSlot].name);
-    if (slot >= 0) AddSlotToSkin(skin, slot, sourceSlot, retargeter);
+    const int targetSlot = model->skeleton->FindSlot(sourceSkeleton.slots[sourceSlot].name);
+    if (targetSlot >= 0) RetargetSlot(skin, sourceSlot, targetSlot, retargeter);
   }
   return skin;
 }
 
-// Copies the attachments (such as images) of `sourceSlot`, a slot in the skin's file. Adds the copies to the
-// skin, for `targetSlot`, the slot of this armature with the same name.
-void Armature::AddSlotToSkin(AppliedSkin& skin, int targetSlot, std::size_t sourceSlot,
-                             const Retargeter& retargeter) {
+// Adds the attachments (such as images) of a slot to the skin. `sourceSlot`: the slot in the skin's file.
+// `targetSlot`: the slot of this armature that will show them.
+void Armature::RetargetSlot(RetargetedSkin& skin, std::size_t sourceSlot, int targetSlot,
+                            const Retargeter& retargeter) {
   const ArmatureModel& sourceArmature = *skin.source->File().firstArmature;
-  const std::vector<AttachmentPtr>& sourceAttachments =
-      skin.source->GetAttachments(sourceArmature)[sourceSlot];
-  if (sourceAttachments.empty()) return;
-  const int bone = model->skeleton->slots[targetSlot].bone;
-  SlotAttachments attachments = skin.Retarget(sourceAttachments, retargeter, bone);
+  const std::vector<AttachmentPtr>& originals = skin.source->GetAttachments(sourceArmature)[sourceSlot];
+  if (originals.empty()) return;
+  const int targetBone = model->skeleton->slots[targetSlot].bone;
+  SlotAttachments attachments = skin.CopyAttachments(originals, retargeter, targetBone);
+  // Nested armatures have no attachment that could be copied: create them.
   AddNestedArmatures(&skin, skin.source, sourceArmature.displays[sourceSlot], attachments);
   // Pad the list with null: an animation may select an index that the skin doesn't have.
   const std::size_t ownAttachmentCount = model->displays[targetSlot].size();
@@ -214,7 +215,7 @@ void Armature::AddSlotToSkin(AppliedSkin& skin, int targetSlot, std::size_t sour
 }
 
 void Armature::DeleteUnusedSkins() {
-  const auto isUnused = [&](const AppliedSkin* skin) {
+  const auto isUnused = [&](const RetargetedSkin* skin) {
     return std::ranges::find(slots, skin, &SlotState::skin) == slots.end();
   };
   std::erase_if(nestedArmatures, [&](const auto& nested) { return nested->skin && isUnused(nested->skin); });
@@ -281,7 +282,7 @@ void Armature::AddToMesh(SkeletonMesh& mesh, const Affine& transform, const Colo
   if (nestedArmatures.empty()) return mesh.Add(skeleton, transform, tint);
   // Add the slots one by one, so that nested armatures are drawn at their slot's position in the draw order.
   for (std::size_t i = 0; i < slots.size(); ++i) {
-    const int slot = skeleton.pose.SlotInDrawOrder(i);
+    const int slot = skeleton.pose.SlotAtDrawIndex(i);
     const SlotPose& pose = skeleton.pose.slots[slot];
     const NestedArmature* const nested = FindNestedArmature(pose.attachment);
     if (!nested) {

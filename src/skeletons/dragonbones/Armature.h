@@ -40,7 +40,7 @@ class Armature {
   void SetDisplay(int slot, int displayIndex);
   /// Replaces the displays of the slots with those of the first armature in another file. Slots are matched
   /// by name; those without a match keep their displays.
-  void ReplaceSkin(const DataPtr& source);
+  void ReplaceSkin(const DataPtr& skinData);
 
   /// An additional movement and rotation of a bone relative to its parent, on top of the animation.
   struct BoneOffset {
@@ -62,7 +62,7 @@ class Armature {
 
  private:
   struct NestedArmature;
-  struct AppliedSkin;
+  struct RetargetedSkin;
   /// For each display of a slot, the attachment that draws it; null if there is nothing to draw.
   using SlotAttachments = std::vector<const Attachment*>;
 
@@ -75,14 +75,15 @@ class Armature {
   NestedArmature* FindNestedArmature(const Attachment* attachment) const;
   /// Creates the armatures that a slot can show, and adds them to `attachments`. `skin`: the skin that
   /// contains the displays of the slot; null if they belong to the armature itself.
-  void AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
+  void AddNestedArmatures(const RetargetedSkin* skin, const DataPtr& source,
                           const std::vector<Display>& slotDisplays, SlotAttachments& attachments);
   /// Creates the armature that a display refers to. Returns null if the file doesn't contain it.
-  NestedArmature* CreateNestedArmature(const AppliedSkin* skin, const DataPtr& source,
+  NestedArmature* CreateNestedArmature(const RetargetedSkin* skin, const DataPtr& source,
                                        const Display& display);
 
-  const AppliedSkin& CreateSkin(const DataPtr& source);
-  void AddSlotToSkin(AppliedSkin& skin, int targetSlot, std::size_t sourceSlot, const Retargeter& retargeter);
+  const RetargetedSkin& RetargetSkin(const DataPtr& skinData);
+  void RetargetSlot(RetargetedSkin& skin, std::size_t sourceSlot, int targetSlot,
+                    const Retargeter& retargeter);
   /// Deletes skins that are no longer used by any slot.
   void DeleteUnusedSkins();
 
@@ -109,12 +110,12 @@ class Armature {
     /// Whether `display` was set by `SetDisplay`. If so, animations don't reset it when they start.
     bool isSetByCaller = false;
     /// The skin that provides the slot's displays; null if the slot uses the armature's own displays.
-    const AppliedSkin* skin = nullptr;
+    const RetargetedSkin* skin = nullptr;
   };
   std::vector<SlotState> slots;
   /// For each slot, the attachments that it can show, by display index.
   SkinAttachments skinAttachments;
-  std::vector<std::unique_ptr<AppliedSkin>> skins;
+  std::vector<std::unique_ptr<RetargetedSkin>> skins;
   std::vector<std::unique_ptr<NestedArmature>> nestedArmatures;
   std::vector<BoneOffset> boneOffsets;
   bool isPoseOutdated = true;

@@ -183,7 +183,7 @@ ConstraintPose ReadIkPose(const Json& constraint) {
   return {.mix = Number(constraint, "weight", 1), .bendsPositive = bendsClockwise ? 0.0F : 1.0F};
 }
 
-void AnimationMemoryLimit::Reserve(std::size_t valueCount) {
+void AnimationSizeLimit::AddValues(std::size_t valueCount) {
   constexpr std::size_t MaxValues = 10'000'000;
   totalCount += valueCount;
   Expect(totalCount <= MaxValues, "the animations are too large");
@@ -197,7 +197,7 @@ std::shared_ptr<ArmatureModel> ArmatureReader::Read() {
   ReadBones();
   ReadSlots();
   ReadIkConstraints();
-  ReadDisplays();
+  ReadSlotDisplays();
   for (const Json& animation : List(data, "animation")) ReadAnimation(animation);
   const std::string error = skeleton.FinishLoading();
   Expect(error.empty(), error);
@@ -272,7 +272,7 @@ void ArmatureReader::ReadIkConstraints() {
 
 // Reads the displays of all slots: the images, meshes and nested armatures that a slot can show. Only the
 // default skin of an armature is used.
-void ArmatureReader::ReadDisplays() {
+void ArmatureReader::ReadSlotDisplays() {
   armature->displays.resize(skeleton.slots.size());
   const Json* const skin = FindDefaultSkin(List(data, "skin"));
   if (!skin) return;
@@ -283,13 +283,13 @@ void ArmatureReader::ReadDisplays() {
     // If the skin lists a slot twice, only the first entry is used.
     if (slot < 0 || !armature->displays[slot].empty()) continue;
     const Json& displays = List(source, "display");
-    for (const Json& display : displays) ReadDisplay(display, slot);
+    for (const Json& display : displays) ReadSlotDisplay(display, slot);
     ReadLinkedMeshes(displays, slot);
   }
 }
 
 // Reads a display: an image, mesh or nested armature that the slot can show.
-void ArmatureReader::ReadDisplay(const Json& source, int slot) {
+void ArmatureReader::ReadSlotDisplay(const Json& source, int slot) {
   Display& display = armature->displays[slot].emplace_back();
   display.name = Text(source, "name");
   display.contentName = Text(source, "path", display.name);
@@ -399,10 +399,10 @@ void ArmatureReader::ReadWeights(const Json& source, const std::vector<Vec2>& ve
 
 // Reads the linked meshes of a slot. A linked mesh has the same vertices as another mesh, but a different
 // image.
-void ArmatureReader::ReadLinkedMeshes(const Json& sources, int slot) {
+void ArmatureReader::ReadLinkedMeshes(const Json& displayList, int slot) {
   std::vector<Display>& displays = armature->displays[slot];
   for (std::size_t i = 0; i < displays.size(); ++i) {
-    const Json& source = sources[i];
+    const Json& source = displayList[i];
     if (!IsLinkedMesh(source)) continue;
     const std::string originalName = Text(source, "share");
     const Attachment* const original = FindMesh(displays, originalName);

@@ -25,13 +25,14 @@ ConstraintPose ReadIkPose(const Json& constraint);
 /// For each bone that moves a mesh, the transform from mesh space to bone space. The key is the bone's index.
 using BindPose = std::map<int, Affine>;
 
-/// Limits the memory for animations. A small malformed file could otherwise exhaust it: a key that deforms a
-/// mesh can store offsets for the whole mesh, and a key that changes the draw order lists all slots.
-class AnimationMemoryLimit {
+/// Limits the size of all animations. A small malformed file could otherwise exhaust the memory: a key that
+/// deforms a mesh can store offsets for the whole mesh, and a key that changes the draw order lists all
+/// slots.
+class AnimationSizeLimit {
  public:
   /// Adds `valueCount` to the total number of animation values. Throws a FileFormatError if it exceeds the
   /// limit.
-  void Reserve(std::size_t valueCount);
+  void AddValues(std::size_t valueCount);
 
  private:
   std::size_t totalCount = 0;
@@ -58,8 +59,8 @@ class ArmatureReader {
   void ReadBones();
   void ReadSlots();
   void ReadIkConstraints();
-  void ReadDisplays();
-  void ReadDisplay(const Json& source, int slot);
+  void ReadSlotDisplays();
+  void ReadSlotDisplay(const Json& source, int slot);
   AttachmentPtr ReadMesh(const Json& source, int slot, const Display& display);
   /// Stores the bind pose of a mesh, and returns a new `Attachment::deformId` for the mesh. The bind pose is
   /// needed to read animations that deform the mesh: their offsets are in mesh space, and must be converted
@@ -69,7 +70,7 @@ class ArmatureReader {
   void ReadWeights(const Json& source, const std::vector<Vec2>& vertices, const BindPose& bindPose,
                    Shape& shape) const;
   /// Reads the linked meshes of a slot, which reuse the mesh of another display with a different image.
-  void ReadLinkedMeshes(const Json& sources, int slot);
+  void ReadLinkedMeshes(const Json& displayList, int slot);
   /// Sets the mesh that `display` shows, which must be one of the slot's displays.
   void SetDisplayMesh(Display& display, int slot, const AttachmentPtr& mesh);
 
@@ -78,8 +79,9 @@ class ArmatureReader {
   void ReadAnimation(const Json& source);
   void ReadBoneFrames(const Json& source, Animation& animation);
   void ReadSlotFrames(const Json& source, Animation& animation);
-  void ReadDisplayFrames(const Json& list, const char* displayIndexMember, int slot, Animation& animation);
-  void ReadColorFrames(const Json& list, int slot, Animation& animation);
+  void ReadSlotDisplayFrames(const Json& frameList, const char* displayIndexMemberName, int slot,
+                             Animation& animation);
+  void ReadColorFrames(const Json& frameList, int slot, Animation& animation);
   void ReadIkFrames(const Json& source, Animation& animation);
   void ReadDeformFrames(const Json& source, Animation& animation);
   void ReadDrawOrders(const Json& source, Animation& animation);
@@ -94,7 +96,7 @@ class ArmatureReader {
   std::vector<int> boneByIndexInFile;
   /// The bind pose of each mesh that animations can deform, by `Attachment::deformId`.
   std::vector<BindPose> bindPoses;
-  AnimationMemoryLimit memoryLimit;
+  AnimationSizeLimit sizeLimit;
 };
 
 }  // namespace Plotvane::Skeletons::Dragonbones

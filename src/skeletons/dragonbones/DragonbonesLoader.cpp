@@ -43,7 +43,8 @@ void LoadFile(Media& media, KeyedList<std::shared_ptr<const File>>& cache, const
     std::string error;
   };
   const auto result = std::make_shared<Result>();
-  // Returning false makes `ProcessFile` download the file again if the cached one is corrupt.
+  // Returns false if the file can't be parsed. `ProcessFile` then checks whether the cached file is corrupt,
+  // and if so, downloads it again.
   const auto parse = [result](std::optional<Bytes> bytes) {
     const std::string text = bytes ? ResourceProvider::DecodeText(*bytes) : "";
     if (!text.empty()) result->file = File::Parse(text, result->error);
@@ -164,20 +165,21 @@ std::string DragonbonesLoader::ImagePath(const std::string& atlasPath, const std
   return path + ".png";
 }
 
-KeyParts DragonbonesLoader::Key(const std::string& path, const std::vector<std::string>& atlasPaths) {
-  KeyParts key{path};
+ResourceKey DragonbonesLoader::MakeResourceKey(const std::string& skeletonPath,
+                                               const std::vector<std::string>& atlasPaths) {
+  ResourceKey key{skeletonPath};
   key.insert(key.end(), atlasPaths.begin(), atlasPaths.end());
   return key;
 }
 
-// Loads a skeleton with its images. `keyParts`: the path of the skeleton file, then those of its atlases,
+// Loads a skeleton with its images. `key`: the path of the skeleton file, then those of its atlases,
 // which contain the images. Without atlas paths, uses the atlas with the same name as the skeleton.
-void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onFinished) {
-  const std::string skeletonPath = keyParts.empty() ? "" : keyParts[0];
-  const bool hasAtlasPaths = keyParts.size() > 1 && !keyParts[1].empty();
+void DragonbonesLoader::Load(const ResourceKey& key, std::function<void()> onFinished) {
+  const std::string skeletonPath = key.empty() ? "" : key[0];
+  const bool hasAtlasPaths = key.size() > 1 && !key[1].empty();
   std::vector<std::string> atlasPaths;
   if (hasAtlasPaths) {
-    atlasPaths.assign(keyParts.begin() + 1, keyParts.end());
+    atlasPaths.assign(key.begin() + 1, key.end());
   } else {
     const std::string atlasPath = DefaultAtlasPath(skeletonPath);
     if (atlasPath.empty()) return onFinished();
@@ -189,7 +191,7 @@ void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onF
     value = std::move(character);
     onFinished();
   });
-  // Atlases that are listed in `keyParts` contain the full paths of their images, the default atlas only the
+  // Atlases that are listed in `key` contain the full paths of their images, the default atlas only the
   // name of its image.
   const bool hasImagePaths = hasAtlasPaths;
   const auto load = std::make_shared<CharacterLoad>(media, cache->GetFiles(media.provider),

@@ -39,8 +39,9 @@ class DragonbonesLoader : public LoadableResource<const DragonBonesData> {
   DragonbonesLoader(Media& media, std::shared_ptr<ParsedFileCache> cache)
       : media(media), cache(std::move(cache)) {}
 
-  static KeyParts Key(const std::string& path, const std::vector<std::string>& atlasPaths);
-  void Load(const KeyParts& keyParts, std::function<void()> onFinished) override;
+  static ResourceKey MakeResourceKey(const std::string& skeletonPath,
+                                     const std::vector<std::string>& atlasPaths);
+  void Load(const ResourceKey& key, std::function<void()> onFinished) override;
 
   /// Returns the path of an atlas image: a PNG file in the folder of the atlas. Only used for an atlas that
   /// isn't listed in the resource key. For the others, `AtlasFile::imagePath` is already the full path.

@@ -41,13 +41,13 @@ struct SpineLoader::Files {
   }
 };
 
-// Loads a character. `keyParts`: the paths of its skeleton file and its atlas file.
-void SpineLoader::Load(const KeyParts& keyParts, std::function<void()> onFinished) {
-  const bool isValidKey = keyParts.size() == 2 && !keyParts[0].empty() && !keyParts[1].empty();
+// Loads a character. `key`: the paths of its skeleton file and its atlas file.
+void SpineLoader::Load(const ResourceKey& key, std::function<void()> onFinished) {
+  const bool isValidKey = key.size() == 2 && !key[0].empty() && !key[1].empty();
   if (!isValidKey) return onFinished();
   const auto files = std::make_shared<Files>();
-  files->skeletonPath = keyParts[0];
-  files->atlasPath = keyParts[1];
+  files->skeletonPath = key[0];
+  files->atlasPath = key[1];
   files->onFinished = std::move(onFinished);
 
   // Only keep the text for now: parsing the skeleton requires the atlas, which `LoadAtlas` loads next.

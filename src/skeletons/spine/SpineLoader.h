@@ -22,7 +22,7 @@ class SpineLoader : public LoadableResource<SpineCharacter> {
  public:
   explicit SpineLoader(Media& media) : media(media) {}
 
-  void Load(const KeyParts& keyParts, std::function<void()> onFinished) override;
+  void Load(const ResourceKey& key, std::function<void()> onFinished) override;
 
  private:
   struct Files;

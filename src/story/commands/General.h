@@ -11,7 +11,7 @@ namespace Plotvane::Commands {
 struct Jump : Command {
   std::optional<std::string> nextID;
 
-  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID}; }
+  JumpTargets GetJumpTargets() const override { return {nextID}; }
 
   using Base = Command;
   static constexpr auto Fields = Members(Field{"nextID", &Jump::nextID});
@@ -31,7 +31,7 @@ struct Condition : Command {
   std::optional<std::string> nextID;
   std::optional<std::string> elseID;
 
-  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID, elseID}; }
+  JumpTargets GetJumpTargets() const override { return {nextID, elseID}; }
 
   using Base = Command;
   static constexpr auto Fields =

@@ -17,7 +17,7 @@ struct Count : InteractiveCommand {
   std::optional<std::string> nextID;
   std::optional<std::string> failID;
 
-  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID, failID}; }
+  JumpTargets GetJumpTargets() const override { return {nextID, failID}; }
 
   using Base = InteractiveCommand;
   static constexpr auto Fields = Members(Field{"count", &Count::count}, Field{"time", &Count::time},
@@ -44,7 +44,7 @@ struct Rythm : InteractiveCommand {
   std::optional<std::string> nextID;
   std::optional<std::string> failID;
 
-  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID, failID}; }
+  JumpTargets GetJumpTargets() const override { return {nextID, failID}; }
 
   using Base = InteractiveCommand;
   static constexpr auto Fields = Members(

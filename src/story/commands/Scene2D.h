@@ -164,7 +164,7 @@ struct SetObjectClickable : Command {
   std::string objectID;
   std::optional<std::string> nextID;
 
-  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID}; }
+  JumpTargets GetJumpTargets() const override { return {nextID}; }
 
   using Base = Command;
   static constexpr auto Fields =

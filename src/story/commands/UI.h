@@ -23,7 +23,7 @@ struct HideText : Command {};
 struct WaitInput : InteractiveCommand {
   std::optional<std::string> nextID;
 
-  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID}; }
+  JumpTargets GetJumpTargets() const override { return {nextID}; }
 
   using Base = InteractiveCommand;
   static constexpr auto Fields = Members(Field{"nextID", &WaitInput::nextID});
@@ -38,7 +38,7 @@ struct Choice : InteractiveCommand {
   /// Identifies the option in purchases and analytics.
   std::string purchaseID;
 
-  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextID}; }
+  JumpTargets GetJumpTargets() const override { return {nextID}; }
 
   using Base = InteractiveCommand;
   static constexpr auto Fields =
@@ -63,7 +63,7 @@ struct PopupYesNo : InteractiveCommand {
   std::optional<std::string> nextYesID;
   std::optional<std::string> nextNoID;
 
-  std::vector<std::optional<std::string>> GetJumpTargetIds() const override { return {nextYesID, nextNoID}; }
+  JumpTargets GetJumpTargets() const override { return {nextYesID, nextNoID}; }
 
   using Base = InteractiveCommand;
   static constexpr auto Fields =

@@ -7,7 +7,8 @@
 
 namespace Plotvane {
 
-void DynamicImage::BuiltInSource::DoLoadData(const std::string& path, const BytesCallback& onLoaded) {
+void DynamicImage::BuiltInSource::LoadDataImplementation(const std::string& path,
+                                                         const BytesCallback& onLoaded) {
   const auto file = Files::ResolveInside(AssetPath(""), path);
   onLoaded(file ? Files::Read(*file) : std::nullopt);
 }
@@ -15,8 +16,8 @@ void DynamicImage::BuiltInSource::DoLoadData(const std::string& path, const Byte
 // Loads an image that ships with the program. Returns null if the file is missing or corrupt.
 TexturePtr DynamicImage::LoadTexture(Graphics& graphics, const std::string& path) {
   std::optional<Image> image;
-  // `LoadDataView` calls the function before it returns, because the file is on disk.
-  BuiltInSource().LoadDataView(path, [&](std::optional<ByteView> file) {
+  // `LoadDataWithoutCopy` calls the function before it returns, because the file is on disk.
+  BuiltInSource().LoadDataWithoutCopy(path, [&](std::optional<ByteView> file) {
     if (file) image = TextureLoader::Decode(*file);
   });
   if (!image) return nullptr;

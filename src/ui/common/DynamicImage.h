@@ -15,7 +15,7 @@ class DynamicImage : public Ui::ImageView {
   /// Reads built-in files by their paths below `assets/`. Calls `onLoaded` synchronously.
   class BuiltInSource : public ResourceProvider {
    protected:
-    void DoLoadData(const std::string& path, const BytesCallback& onLoaded) override;
+    void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   };
 
   explicit DynamicImage(Graphics& graphics) : graphics(graphics) {}

@@ -128,7 +128,7 @@ BacklogUI::BacklogUI(Ui::Element& root, std::string& layoutErrors) : root(root) 
       Ui::Binder(root).Bind("lines", list).OnClick("closeBacklog", [this] { SetVisible(false); }).Errors();
   root.SetActive(false);
   root.onFrame = [this](float) {
-    const bool hasWidthChanged = list->Area().width != lastListWidth;
+    const bool hasWidthChanged = list->Bounds().width != lastListWidth;
     if (hasWidthChanged) RebuildList();
   };
 }
@@ -151,7 +151,7 @@ void BacklogUI::UpdateContent(const std::string& backlog, const std::set<std::st
 // Shows the texts that the player has read: wraps them for the current width of the list, chooses the font
 // size, and scrolls to the end.
 void BacklogUI::RebuildList() {
-  lastListWidth = list->Area().width;
+  lastListWidth = list->Bounds().width;
   // Measure texts with the label of the row template, which has the same font as the rows.
   auto* const measuringLabel = list->Template()->Find<Ui::Text>("lineText");
   if (!measuringLabel) return;
@@ -206,7 +206,7 @@ std::vector<std::string> BacklogUI::WrapParagraph(const std::string& paragraph,
     const auto maxCharacters = static_cast<std::size_t>(MaxTextWidth() / measuringLabel.MaxFontSize());
     return JapaneseTextWrap::WrapAtPhrases(paragraph, maxCharacters);
   }
-  const float usableWidth = list->Area().width / LetterWidthFactor;
+  const float usableWidth = list->Bounds().width / LetterWidthFactor;
   const int maxLetters = static_cast<int>(usableWidth / letterWidth);
   return WrapLines(paragraph, FindBalancedWidth(ToUtf16(paragraph), maxLetters));
 }
@@ -243,7 +243,7 @@ void BacklogUI::FitFontSizeToWidestRow(Ui::Text& measuringLabel) {
 }
 
 float BacklogUI::MaxTextWidth() const {
-  return list->Area().width - ScrollBarWidth;
+  return list->Bounds().width - ScrollBarWidth;
 }
 
 // Removes bold, italic, size and color tags from the text.

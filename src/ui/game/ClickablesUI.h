@@ -25,7 +25,7 @@ class ClickablesUI {
   /// Whether the input delay of all clickable objects is over, so that the player has had time to see them.
   bool IsInputDelayOver() const;
   /// If the player has activated an object by keyboard since the last call, returns the object's area.
-  std::optional<Rect> ConsumeKeyboardClick() { return std::exchange(activatedArea, {}); }
+  std::optional<Rect> ConsumeAreaActivatedByKeyboard() { return std::exchange(activatedArea, {}); }
 
  private:
   class HitArea;

@@ -24,7 +24,7 @@ class GameTextUI {
   void SetText(const std::string& text);
   /// Shows the whole text at once. Returns false if it was already complete.
   bool CompleteTyping();
-  bool IsTextComplete() const { return !typing.has_value(); }
+  bool IsTextFullyRevealed() const { return !typing.has_value(); }
 
   void SetVisible(bool visible);
   bool IsVisible() const { return root.IsActive(); }
@@ -34,7 +34,7 @@ class GameTextUI {
   void SetBackgroundAlpha(float alpha);
   void SetAutoIcon(bool isAutoModeOn);
   /// Shows or hides the icon for "tap to continue".
-  void SetReadyIcon(bool visible);
+  void SetReadyIcon(bool canTapToContinue);
   /// Shows or hides the buttons above the text.
   void SetButtonsVisible(bool visible);
   /// Height of the row of buttons above the text box. 0 while the text box is hidden.
@@ -42,7 +42,7 @@ class GameTextUI {
 
   /// Selects the text layout for Japanese, whose characters all have the same width. The font size is chosen
   /// so that a full line fills the width of the box.
-  void SetJapaneseMode(bool useJapaneseLayout);
+  void SetJapaneseMode(bool isTextJapanese);
   bool IsJapaneseMode() const { return japaneseText->IsActive(); }
 
   /// Called when the player turns auto mode on or off.
@@ -57,9 +57,9 @@ class GameTextUI {
   void Update(float seconds);
   void AnimateTapToContinueIcon(float seconds);
   void UpdateTyping(float seconds);
-  std::string WrapMessage();
+  std::string WrapForTextBox(const std::string& storyText);
   void RewrapMessage();
-  int FitJapaneseFontSize();
+  float JapaneseFontSizeFor(int charsPerLine) const;
   Ui::Text& CurrentText() { return IsJapaneseMode() ? *japaneseText : *text; }
 
   Ui::Element& root;

@@ -24,7 +24,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
     virtual void OnTextBoxVisible(bool /*isNowVisible*/) {}
     virtual void OnChoicesVisible(bool /*isNowVisible*/) {}
     virtual void OnBacklogVisible(bool /*isNowVisible*/) {}
-    virtual void OnQuickTimeGameVisible(bool /*isNowVisible*/) {}
+    virtual void OnQuickTimeGameStartOrEnd(bool /*isRunning*/) {}
   };
 
   /// Registers the new object as the UI of `content`.
@@ -33,7 +33,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   void SetListener(IListener* newListener);
 
   /// Sets whether the story's texts and the options of its choices are laid out for Japanese.
-  void SetJapaneseMode(bool useJapaneseLayout) { view.SetJapaneseMode(useJapaneseLayout); }
+  void SetJapaneseMode(bool isTextJapanese) { view.SetJapaneseMode(isTextJapanese); }
   bool IsJapaneseMode() { return view.TextBox().IsJapaneseMode(); }
   /// Opens the backlog unless it is empty. The story is paused until the backlog is closed.
   void ShowBacklog();
@@ -50,7 +50,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   void SetText(const std::string& speaker, const std::string& text) override;
   void SetBackgroundAlpha(float alpha) override { view.TextBox().SetBackgroundAlpha(alpha); }
   void CompleteTyping() override { view.TextBox().CompleteTyping(); }
-  bool IsTypingDone() override { return view.TextBox().IsTextComplete(); }
+  bool IsTypingDone() override { return view.TextBox().IsTextFullyRevealed(); }
   void SetAutoIcon(bool isAutoModeOn) override { view.TextBox().SetAutoIcon(isAutoModeOn); }
   void SetReadyIcon(bool isWaitingForPlayer) override;
   /// Ends the current choice and removes its options.
@@ -62,7 +62,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   void ShowMessage(const std::string& title, const std::string& text, Action onClose) override;
   void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo) override;
 
-  int GetDepth() override { return 0; }
+  DrawOrder GetDepth() override { return 0; }
   void RenderTo(const RenderTargetPtr& target) override { view.RenderTo(target); }
   void SetVisible(bool visible) override { view.SetVisible(visible); }
 

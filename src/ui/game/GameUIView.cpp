@@ -68,9 +68,9 @@ void GameUIView::RenderTo(const RenderTargetPtr& target) {
   canvas.DrawLayer(*root, target);
 }
 
-void GameUIView::SetJapaneseMode(bool useJapaneseLayout) {
-  textBox->SetJapaneseMode(useJapaneseLayout);
-  questions->japaneseMode = useJapaneseLayout;
+void GameUIView::SetJapaneseMode(bool isTextJapanese) {
+  textBox->SetJapaneseMode(isTextJapanese);
+  questions->japaneseMode = isTextJapanese;
 }
 
 bool GameUIView::ShowQuickTimeGameIfRunning(const QuickTimeGame& game) {
@@ -95,10 +95,10 @@ void GameUIView::ShowTapEffect(Vec2 position) {
   effect.transform.opacity = 0;
   effect.onFrame = [&effect, position, elapsed = 0.0f](float seconds) mutable {
     // Until the first layout, the effect has no area, so it can't be moved to the position yet.
-    if (effect.Area().width <= 0) return;
+    if (effect.Bounds().width <= 0) return;
     elapsed += seconds;
     const float progress = elapsed / DurationSeconds;
-    effect.transform.offset = position - effect.Area().Center();
+    effect.transform.offset = position - effect.Bounds().Center();
     effect.transform.scale = Vec2{1, 1} * (InitialScale + ScaleGrowth * progress);
     effect.transform.opacity = 1 - progress;
     if (progress >= 1) effect.Remove();

@@ -37,7 +37,7 @@ class GameUIView {
   void RenderTo(const RenderTargetPtr& target);
   void SetVisible(bool visible) { root->SetActive(visible); }
   /// Sets whether the story's texts and the options of its choices are laid out for Japanese.
-  void SetJapaneseMode(bool useJapaneseLayout);
+  void SetJapaneseMode(bool isTextJapanese);
   /// Call this once per frame. Hides the buttons above the text while a game is running, because the game is
   /// shown in their place. Returns whether a game is running.
   bool ShowQuickTimeGameIfRunning(const QuickTimeGame& game);

@@ -20,7 +20,7 @@ std::string JoinJapaneseLines(const std::string& text) {
 /// doesn't buy the option.
 void MovePriceButtonAwayFromTap(Ui::Element& option) {
   const auto& textButton = *option.Find<Ui::Button>("answer");
-  const bool isTappedOnRight = textButton.LastTapPosition().x > textButton.Area().Center().x;
+  const bool isTappedOnRight = textButton.LastTapPosition().x > textButton.Bounds().Center().x;
   const std::size_t buttonIndex = isTappedOnRight ? 0 : 1;
   option.Add(option.Find("pay")->shared_from_this(), buttonIndex);
 }
@@ -40,7 +40,7 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& layoutErrors) : root(root
   freeTemplate->SetActive(false);
   premiumTemplate->SetActive(false);
   SetVisible(false);
-  root.onFrame = [this](float) { HidePriceButtonAfterTapElsewhere(); };
+  root.onFrame = [this](float) { HidePriceButtonIfTappedOutside(); };
 }
 
 // Adds an option that the player can choose. A tap on a free option selects it. A tap on a premium option,
@@ -80,7 +80,7 @@ void QuestionUI::ShowPriceButton(Ui::Element& option) {
 // Scrolls down if the option extends below the visible part of the list.
 void QuestionUI::ScrollToShow(const Ui::Element& option) {
   root.GetCanvas()->LayOutNow();
-  const float hiddenHeight = scrollView->Area().y - option.AreaOnCanvas().y;
+  const float hiddenHeight = scrollView->Bounds().y - option.BoundsOnCanvas().y;
   if (hiddenHeight > 0) scrollView->ScrollTo(scrollView->Offset() + hiddenHeight);
 }
 
@@ -96,12 +96,12 @@ bool QuestionUI::HidePriceButtonIfVisible() {
 void QuestionUI::HandlePress(Vec2 position) {
   const auto option = openOption.lock();
   if (!option) return;
-  const bool isInside = option->AreaOnCanvas().Contains(position);
+  const bool isInside = option->BoundsOnCanvas().Contains(position);
   if (!isInside) closingOption = option;
 }
 
 // Hides the price button of an option after a press elsewhere, as soon as the pointer is released.
-void QuestionUI::HidePriceButtonAfterTapElsewhere() {
+void QuestionUI::HidePriceButtonIfTappedOutside() {
   if (closingOption.expired() || root.GetCanvas()->IsPointerDown()) return;
   // If the same tap has already shown the price button of another option, don't hide that one.
   const bool isStillOpen = closingOption.lock() == openOption.lock();

@@ -37,7 +37,7 @@ class QuestionUI {
   void TogglePriceButtonVisibility(Ui::Element& option);
   void ShowPriceButton(Ui::Element& option);
   void ScrollToShow(const Ui::Element& option);
-  void HidePriceButtonAfterTapElsewhere();
+  void HidePriceButtonIfTappedOutside();
 
   Ui::Element& root;
   Ui::ScrollView* scrollView = nullptr;

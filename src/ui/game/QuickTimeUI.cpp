@@ -27,7 +27,7 @@ void PrepareFlash(Ui::Element& element) {
 
 /// Gives a note or the hit zone its size, and centers it at `x`, in the game's units.
 void PlaceOnTrack(Ui::Element& element, const Ui::Element& track, const RhythmGame& game, float x) {
-  const float scale = track.Area().width / game.trackWidth;
+  const float scale = track.Bounds().width / game.trackWidth;
   element.SetWidth(Ui::Length::Units(game.NoteSize() * scale));
   element.SetHeight(Ui::Length::Units(game.NoteSize() * scale));
   element.transform.offset.x = (x - game.NoteSize() / 2) * scale;
@@ -61,12 +61,12 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
     constexpr float SegmentLength = 17, SegmentWidth = 7;
     constexpr float Inset = 9;
     constexpr float DimmedOpacity = 0.16f;
-    const float radius = Area().width / 2;
+    const float radius = Bounds().width / 2;
     const float litSegments = remaining * SegmentCount;
     for (int i = 0; i < SegmentCount; ++i) {
       const float angle = -2 * std::numbers::pi_v<float> * (static_cast<float>(i) + 0.5f) / SegmentCount;
       const auto segmentTransform = painter.ScopedTransform(
-          Affine::FromPositionRotationScale(Area().Center(), angle, {1, 1}), /*opacity=*/1);
+          Affine::FromPositionRotationScale(Bounds().Center(), angle, {1, 1}), /*opacity=*/1);
       // The segments are dimmed in order. The brightness is 1 while a segment is lit, 0 once it is dimmed,
       // and in between while it is fading.
       const auto laterSegments = static_cast<float>(SegmentCount - 1 - i);
@@ -82,8 +82,8 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
 // Sets up the display of the two quick-time games.
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
   Ui::Binder binder(root);
-  BindCountGame(binder);
-  BindRhythmGame(binder);
+  BindPressCountElements(binder);
+  BindRhythmElements(binder);
   layoutErrors += binder.Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
   AddCountdownRing();
@@ -93,7 +93,7 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(ro
 }
 
 // Finds the elements of the game in which the player has to press a number of times before the time is up.
-void QuickTimeUI::BindCountGame(Ui::Binder& binder) {
+void QuickTimeUI::BindPressCountElements(Ui::Binder& binder) {
   binder.Bind("countGame", countGameView)
       .Bind("countHint", countHint)
       .Bind("dial", dial)
@@ -106,7 +106,7 @@ void QuickTimeUI::BindCountGame(Ui::Binder& binder) {
 
 // Finds the elements of the game in which the player has to press whenever a note is inside the hit zone. The
 // layout calls the hit zone a mark, and the notes frames.
-void QuickTimeUI::BindRhythmGame(Ui::Binder& binder) {
+void QuickTimeUI::BindRhythmElements(Ui::Binder& binder) {
   binder.Bind("rhythmGame", rhythmGameView)
       .Bind("track", track)
       .Bind("mark", hitZone)
@@ -134,7 +134,7 @@ void QuickTimeUI::Show(const QuickTimeGame& game, float downwardOffset) {
   countGameView->SetActive(std::holds_alternative<CountGame>(game));
   rhythmGameView->SetActive(std::holds_alternative<RhythmGame>(game));
   if (isNewGame) PrepareNewGame();
-  if (const auto* state = std::get_if<CountGame>(&game)) ShowCountGame(*state);
+  if (const auto* state = std::get_if<CountGame>(&game)) ShowPressCountAndTime(*state);
   if (const auto* state = std::get_if<RhythmGame>(&game)) ShowRhythmGame(*state);
 }
 
@@ -146,7 +146,7 @@ void QuickTimeUI::PrepareNewGame() {
 }
 
 // Shows the state of the game in which the player has to press a number of times before the time is up.
-void QuickTimeUI::ShowCountGame(const CountGame& game) {
+void QuickTimeUI::ShowPressCountAndTime(const CountGame& game) {
   if (game.pressCount != shownPressCount) Flash(*countFlash);
   shownPressCount = game.pressCount;
   countText->SetText(std::to_string(game.pressCount));
@@ -160,7 +160,7 @@ void QuickTimeUI::ShowCountGame(const CountGame& game) {
 void QuickTimeUI::ShowRhythmGame(const RhythmGame& game) {
   ShowTrackAndHitZone(game);
   ShowNotes(game);
-  FlashOnNewOutcome(game);
+  FlashOnHitOrMiss(game);
   const auto hits = std::ranges::count(game.notes, RhythmGame::Outcome::Hit, &RhythmGame::Note::outcome);
   hitCountText->SetText(std::to_string(hits) + " / " + std::to_string(game.notes.size()));
 }
@@ -168,11 +168,11 @@ void QuickTimeUI::ShowRhythmGame(const RhythmGame& game) {
 // Shows the track, and the zone in which the player has to hit the notes.
 void QuickTimeUI::ShowTrackAndHitZone(const RhythmGame& game) {
   track->SetTexture(game.trackTexture);
-  track->SetHeight(Ui::Length::Units(track->Area().width * game.trackHeight / game.trackWidth));
+  track->SetHeight(Ui::Length::Units(track->Bounds().width * game.trackHeight / game.trackWidth));
   hitZone->SetTexture(game.hitZoneTexture);
   PlaceOnTrack(*hitZone, *track, game, game.hitZoneX);
   PlaceOnTrack(*hitZoneFlash, *track, game, game.hitZoneX);
-  hitZoneFlash->background.radius = hitZoneFlash->Area().height / 2;
+  hitZoneFlash->background.radius = hitZoneFlash->Bounds().height / 2;
 }
 
 // Shows the notes of the rhythm game. They move along the track, and the player has to tap or press a key
@@ -192,7 +192,7 @@ void QuickTimeUI::ShowNotes(const RhythmGame& game) {
 }
 
 // Flashes the hit zone if the player has hit or missed a note since the last call.
-void QuickTimeUI::FlashOnNewOutcome(const RhythmGame& game) {
+void QuickTimeUI::FlashOnHitOrMiss(const RhythmGame& game) {
   // Notes are hit or missed in order, so all notes before the first pending one have an outcome.
   const auto firstPending =
       std::ranges::find(game.notes, RhythmGame::Outcome::Pending, &RhythmGame::Note::outcome);

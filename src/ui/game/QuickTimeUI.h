@@ -9,7 +9,8 @@
 
 namespace Plotvane {
 
-/// Shows the state of the current quick-time game. The taps are handled by the game, not by this class.
+/// Shows the current quick-time event, which is a mini-game. `QuickTimeEvents` handles the taps and ends the
+/// game.
 class QuickTimeUI {
  public:
   /// If the layout lacks a required element, appends an error message to `layoutErrors`.
@@ -21,19 +22,19 @@ class QuickTimeUI {
  private:
   class CountdownRing;
 
-  void BindCountGame(Ui::Binder& binder);
-  void BindRhythmGame(Ui::Binder& binder);
+  void BindPressCountElements(Ui::Binder& binder);
+  void BindRhythmElements(Ui::Binder& binder);
   void AddCountdownRing();
   void PrepareNewGame();
-  void ShowCountGame(const CountGame& game);
+  void ShowPressCountAndTime(const CountGame& game);
   void ShowRhythmGame(const RhythmGame& game);
   void ShowTrackAndHitZone(const RhythmGame& game);
   void ShowNotes(const RhythmGame& game);
-  void FlashOnNewOutcome(const RhythmGame& game);
+  void FlashOnHitOrMiss(const RhythmGame& game);
 
   Ui::Element& root;
 
-  // Elements of the count game, in which the player has to reach a number of presses.
+  // Elements for `CountGame`: the player has to press a certain number of times before the time runs out.
   Ui::Element* countGameView = nullptr;
   Ui::Element* countHint = nullptr;
   Ui::Element* dial = nullptr;
@@ -47,7 +48,7 @@ class QuickTimeUI {
   /// Number of presses at the last update.
   int shownPressCount = 0;
 
-  // Elements of the rhythm game, in which the player has to press at the right moments.
+  // Elements for `RhythmGame`: the player has to press at the right moments.
   Ui::Element* rhythmGameView = nullptr;
   Ui::ImageView* track = nullptr;
   Ui::ImageView* hitZone = nullptr;

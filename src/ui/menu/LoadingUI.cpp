@@ -12,9 +12,9 @@ namespace Plotvane {
 namespace {
 
 constexpr float SpinnerTurnsPerSecond = 0.9f;
-/// The busy indicator stays invisible for this time, and then takes the same time to fade in. Most responses
-/// arrive earlier, and an indicator that only flashes up would be distracting.
-constexpr float BusyIndicatorDelaySeconds = 0.3f;
+/// The loading indicator stays invisible for this time, and then takes the same time to fade in. Most
+/// responses arrive earlier, and an indicator that only flashes up would be distracting.
+constexpr float LoadingIndicatorDelaySeconds = 0.3f;
 /// Lets the loading screen show through behind the dialogs.
 constexpr float DialogBackdropOpacity = 0.4f;
 constexpr float FadeOutSeconds = 0.3f;
@@ -35,9 +35,9 @@ std::string FormatMegabytes(int kilobytes) {
 void AnimateSpinner(Ui::Element& spinner, float seconds) {
   float& degrees = spinner.transform.degrees;
   degrees = std::fmod(degrees - 360 * SpinnerTurnsPerSecond * seconds, 360.0f);
-  // `LoadingUI::UpdateBusyIndicator` starts the opacity at -1, so that the fade-in begins with a delay.
+  // `LoadingUI::UpdateLoadingIndicator` starts the opacity at -1, so that the fade-in begins with a delay.
   float& opacity = spinner.Parent()->transform.opacity;
-  opacity = std::min(1.0f, opacity + seconds / BusyIndicatorDelaySeconds);
+  opacity = std::min(1.0f, opacity + seconds / LoadingIndicatorDelaySeconds);
 }
 
 }  // namespace
@@ -67,7 +67,7 @@ ErrorMessage LoadingUI::BindElements(Ui::Canvas& canvas) {
   Ui::Element* spinner = nullptr;
   const std::string layoutErrors = Ui::Binder(*root)
                                        .Bind("screen", screen)
-                                       .Bind("hud", busyIndicator)
+                                       .Bind("hud", loadingIndicator)
                                        .Bind("mark", spinner)
                                        .Bind("progressBar", progressBar)
                                        .Bind("progress", progress)
@@ -76,37 +76,40 @@ ErrorMessage LoadingUI::BindElements(Ui::Canvas& canvas) {
                                        .Errors();
   if (!layoutErrors.empty()) return layoutErrors;
 
-  // The loading screen and the busy indicator block the back key. While the loading screen fades out, the
+  // The loading screen and the loading indicator block the back key. While the loading screen fades out, the
   // screens below already receive the key.
   canvas.AddBackHandler(*screen, [this] { return isScreenShown; });
-  canvas.AddBackHandler(*busyIndicator, [] { return true; });
+  canvas.AddBackHandler(*loadingIndicator, [] { return true; });
   root->onFrame = [this](float seconds) {
     UpdateFadeOut(seconds);
-    UpdateBusyIndicator();
+    UpdateLoadingIndicator();
   };
   spinner->onFrame = [spinner](float seconds) { AnimateSpinner(*spinner, seconds); };
   SetVersion("");
-  busyIndicator->SetActive(false);
-  ShowScreen(true);
+  loadingIndicator->SetActive(false);
+  ShowScreen();
   return "";
 }
 
-// Shows the loading screen immediately, or lets it fade out.
-void LoadingUI::ShowScreen(bool visible) {
-  if (visible == isScreenShown) return;
-  isScreenShown = visible;
-  screen->blocksPointer = visible;
-  if (visible) {
-    screen->transform.opacity = 1;
-    screen->SetActive(true);
-    // These are hidden until `SetDataSize` and `SetProgress` are called.
-    dataSize->SetActive(false);
-    progressBar->SetActive(false);
-  } else {
-    // `UpdateFadeOut` continues the fade-out in each frame.
-    fadeProgress = 0;
-  }
-  UpdateBusyIndicator();
+void LoadingUI::ShowScreen() {
+  if (isScreenShown) return;
+  isScreenShown = true;
+  screen->blocksPointer = true;
+  screen->transform.opacity = 1;
+  screen->SetActive(true);
+  // These are hidden until `SetDataSize` and `SetProgress` are called.
+  dataSize->SetActive(false);
+  progressBar->SetActive(false);
+  UpdateLoadingIndicator();
+}
+
+// Starts to fade out the loading screen. `UpdateFadeOut` continues the fade-out in each frame.
+void LoadingUI::HideScreen() {
+  if (!isScreenShown) return;
+  isScreenShown = false;
+  screen->blocksPointer = false;
+  fadeProgress = 0;
+  UpdateLoadingIndicator();
 }
 
 void LoadingUI::UpdateFadeOut(float seconds) {
@@ -117,24 +120,24 @@ void LoadingUI::UpdateFadeOut(float seconds) {
   if (fadeProgress >= 1) screen->SetActive(false);
 }
 
-LoadingUI::BusyLock LoadingUI::ShowHUD() {
-  BusyLock lock = currentBusyLock.lock();
+LoadingUI::LoadingIndicatorLock LoadingUI::ShowHUD() {
+  LoadingIndicatorLock lock = currentIndicatorLock.lock();
   if (!lock) {
     lock = std::make_shared<char>();
-    currentBusyLock = lock;
+    currentIndicatorLock = lock;
   }
-  UpdateBusyIndicator();
+  UpdateLoadingIndicator();
   return lock;
 }
 
-void LoadingUI::UpdateBusyIndicator() {
-  const bool visible = !currentBusyLock.expired() && !isScreenShown;
-  if (visible == busyIndicator->IsActive()) return;
+void LoadingUI::UpdateLoadingIndicator() {
+  const bool visible = !currentIndicatorLock.expired() && !isScreenShown;
+  if (visible == loadingIndicator->IsActive()) return;
   // `AnimateSpinner` increases the opacity. Starting below 0 keeps the box invisible for
-  // `BusyIndicatorDelaySeconds`.
-  Ui::Element& box = *busyIndicator->Children().front();
+  // `LoadingIndicatorDelaySeconds`.
+  Ui::Element& box = *loadingIndicator->Children().front();
   box.transform.opacity = -1;
-  busyIndicator->SetActive(visible);
+  loadingIndicator->SetActive(visible);
 }
 
 void LoadingUI::SetVersion(const std::string& text) {

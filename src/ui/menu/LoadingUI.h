@@ -10,8 +10,8 @@
 namespace Plotvane {
 
 /// Shows that the player has to wait. The loading screen covers everything while the application starts and
-/// while the files of a chapter are loaded. A small busy indicator is shown while the application waits for
-/// the server. Both block all taps.
+/// while the files of a chapter are loaded. A small loading indicator is shown while the application waits
+/// for the server. Both block all taps.
 class LoadingUI {
  public:
   /// Adds the loading screen above the current layers of the canvas. It is initially visible. Returns null
@@ -20,16 +20,17 @@ class LoadingUI {
                                            std::string& error);
   ~LoadingUI();
 
-  /// Shows the loading screen, or fades it out. During the fade-out, taps already reach the screens below.
-  void ShowScreen(bool visible);
-  void HideScreen() { ShowScreen(false); }
+  /// Shows the loading screen immediately.
+  void ShowScreen();
+  /// Lets the loading screen fade out. During the fade-out, taps already reach the screens below.
+  void HideScreen();
   bool IsScreenVisible() const { return isScreenShown; }
-  using BusyLock = std::shared_ptr<const void>;
-  /// Shows the busy indicator until all returned locks are destroyed. The indicator is hidden while the
+  using LoadingIndicatorLock = std::shared_ptr<const void>;
+  /// Shows the loading indicator until all returned locks are destroyed. The indicator is hidden while the
   /// loading screen is visible.
-  [[nodiscard]] BusyLock ShowHUD();
+  [[nodiscard]] LoadingIndicatorLock ShowHUD();
 
-  /// Sets the version number on the loading screen. An empty text hides it.
+  /// Sets the version shown on the loading screen. An empty string hides it.
   void SetVersion(const std::string& version);
   /// Shows the progress bar until the loading screen closes. `fraction` goes from 0 to 1.
   void SetProgress(float fraction);
@@ -42,24 +43,24 @@ class LoadingUI {
   Task<std::string> ShowList(std::string message, std::vector<std::string> options,
                              std::string preselected = "");
   Task<> ShowMessage(std::string caption, std::string message);
-  /// Dialogs above the loading screen and the busy indicator.
+  /// Dialogs above the loading screen and the loading indicator.
   MenuModalUI& Modal() { return *modal; }
 
  private:
   explicit LoadingUI(std::shared_ptr<Ui::Element> root) : root(std::move(root)) {}
   ErrorMessage BindElements(Ui::Canvas& canvas);
   void UpdateFadeOut(float seconds);
-  void UpdateBusyIndicator();
+  void UpdateLoadingIndicator();
 
   const std::shared_ptr<Ui::Element> root;
   std::unique_ptr<MenuModalUI> modal;
-  Ui::Element *screen = nullptr, *busyIndicator = nullptr, *progressBar = nullptr, *progress = nullptr;
+  Ui::Element *screen = nullptr, *loadingIndicator = nullptr, *progressBar = nullptr, *progress = nullptr;
   Ui::Text *dataSize = nullptr, *version = nullptr;
   bool isScreenShown = false;
   /// Progress of the screen's fade-out, from 0 to 1.
   float fadeProgress = 0;
-  /// Expires when the busy indicator is no longer needed.
-  std::weak_ptr<const void> currentBusyLock;
+  /// Expires when the loading indicator is no longer needed.
+  std::weak_ptr<const void> currentIndicatorLock;
 };
 
 }  // namespace Plotvane

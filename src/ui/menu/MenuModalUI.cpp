@@ -85,8 +85,8 @@ void SetUpNameInput(Ui::Element& view, const std::string& currentName, int limit
 void ShowPicture(Ui::Element& view, const TexturePtr& picture) {
   auto& image = *view.Find<Ui::ImageView>("picture");
   image.SetTexture(picture);
-  image.ChangeLayoutSettings([&](Ui::Box& box) {
-    box.aspect = static_cast<float>(picture->Width()) / static_cast<float>(picture->Height());
+  image.ChangeLayoutSettings([&](Ui::LayoutSettings& settings) {
+    settings.aspect = static_cast<float>(picture->Width()) / static_cast<float>(picture->Height());
   });
 }
 
@@ -202,8 +202,8 @@ Task<bool> MenuModalUI::ShowNotEnoughTicket(std::string message) {
 }
 
 // Asks the player for a rating. Returns the number of stars, or 0 if the dialog was closed.
-Task<int> MenuModalUI::ShowReview() {
-  const auto rating = std::make_shared<int>(0);
+Task<MenuModalUI::StarCount> MenuModalUI::ShowReview() {
+  const auto rating = std::make_shared<StarCount>(0);
   Dialog dialog{.view = "ModalReview", .buttons = {"ok", "close"}, .backButton = "close"};
   dialog.prepareView = [rating](Ui::Element& view) {
     *rating = 0;

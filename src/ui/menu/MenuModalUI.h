@@ -42,8 +42,10 @@ class MenuModalUI : public ModalUI {
 
   Task<bool> ShowNotEnoughRuby(std::string message);
   Task<bool> ShowNotEnoughTicket(std::string message);
-  /// Returns the number of stars that the player has given, or 0 if the dialog was closed.
-  Task<int> ShowReview();
+  /// The number of stars that the player has given, from 1 to 5. 0 without a review.
+  using StarCount = int;
+  /// Asks the player for a review.
+  Task<StarCount> ShowReview();
   /// Shows an ad. Returns true if the player chooses to open its link.
   Task<bool> ShowAd(TexturePtr picture);
 

@@ -46,7 +46,7 @@ MenuUI::~MenuUI() {
 // empty string on success.
 ErrorMessage MenuUI::BindElements(Ui::Canvas& canvas, const Clock& clock) {
   Ui::Element* balancePanel = nullptr;
-  Ui::Button* videoAdButton = nullptr;
+  Ui::Button* videoAdElement = nullptr;
   std::string layoutErrors = Ui::Binder(*root)
                                  .Bind("screens", screens)
                                  .Bind("backdrop", backdrop)
@@ -55,7 +55,7 @@ ErrorMessage MenuUI::BindElements(Ui::Canvas& canvas, const Clock& clock) {
                                  .Bind("offers", offers)
                                  .Bind("games", games)
                                  .Bind("balances", balancePanel)
-                                 .Bind("video", videoAdButton)
+                                 .Bind("video", videoAdElement)
                                  .OnClick("openMenu", [this] { Show(Screen::Main); })
                                  .Errors();
   if (!layoutErrors.empty()) return layoutErrors;
@@ -64,23 +64,25 @@ ErrorMessage MenuUI::BindElements(Ui::Canvas& canvas, const Clock& clock) {
     if (!screen) return std::string("The layout \"menu\" has no screen \"") + entry.elementName + "\"";
     layoutErrors += BindNavigationButtons(*screen);
   }
-  CreateSubviews(*balancePanel, *videoAdButton, clock, layoutErrors);
+  layoutErrors += CreateSubviews(*balancePanel, *videoAdElement, clock);
   if (!layoutErrors.empty()) return layoutErrors;
   BindEventHandlers(canvas);
   HideScreens();
   return "";
 }
 
-// Creates the objects that control the menu screens, the player's balances and the button for video ads. If
-// the layout lacks elements for them, appends error messages to `layoutErrors`.
-void MenuUI::CreateSubviews(Ui::Element& balancePanel, Ui::Button& videoAdButton, const Clock& clock,
-                            std::string& layoutErrors) {
+// Creates the objects that control the menu screens, the player's balances and the button for video ads.
+// Returns an error message if the layout lacks elements for them, or an empty string on success.
+ErrorMessage MenuUI::CreateSubviews(Ui::Element& balancePanel, Ui::Button& videoAdElement,
+                                    const Clock& clock) {
+  std::string layoutErrors;
   main.emplace(GetScreenElement(Screen::Main));
   shop.emplace(GetScreenElement(Screen::Shop), layoutErrors);
   seasons.emplace(GetScreenElement(Screen::Seasons), layoutErrors);
   settings.emplace(GetScreenElement(Screen::GeneralSettings), layoutErrors);
   header.emplace(balancePanel, clock, layoutErrors);
-  videoButton.emplace(videoAdButton, clock, layoutErrors);
+  videoAdButton.emplace(videoAdElement, clock, layoutErrors);
+  return layoutErrors;
 }
 
 // Sets the handlers for taps on the player's balances, for the tabs of the shop and for the back key.

@@ -36,7 +36,7 @@ class MenuUI {
   SeasonSelectionUI& Seasons() { return *seasons; }
   SettingsUI& Settings() { return *settings; }
   ShopHeaderUI& Header() { return *header; }
-  VideoAdsBtnUI& VideoButton() { return *videoButton; }
+  VideoAdsBtnUI& VideoAdButton() { return *videoAdButton; }
   MenuModalUI& Modal() { return *modal; }
   /// Layer for mini-games, above the menus and below their dialogs.
   Ui::Element& MinigameLayer() { return *games; }
@@ -60,7 +60,8 @@ class MenuUI {
 
   void SetRubyHeaderVisible(bool visible);
   void SetTicketHeaderVisible(bool visible);
-  bool AreBalancesEnabledOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
+  /// Whether at least one of the two balances is shown. Also true while `SetButtonsVisible` hides both.
+  bool ShowsBalancesOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
 
   std::function<void()> onMenuOpened;
   /// Called by `CloseMenu` if a menu was open.
@@ -81,8 +82,7 @@ class MenuUI {
   MenuUI(std::shared_ptr<Ui::Element> root, LocalizedText& texts, Scheduler& scheduler)
       : root(std::move(root)), texts(texts), scheduler(scheduler) {}
   ErrorMessage BindElements(Ui::Canvas& canvas, const Clock& clock);
-  void CreateSubviews(Ui::Element& balancePanel, Ui::Button& videoAdButton, const Clock& clock,
-                      std::string& layoutErrors);
+  ErrorMessage CreateSubviews(Ui::Element& balancePanel, Ui::Button& videoAdElement, const Clock& clock);
   void BindEventHandlers(Ui::Canvas& canvas);
   ErrorMessage BindNavigationButtons(Ui::Element& screen);
 
@@ -104,7 +104,7 @@ class MenuUI {
   std::optional<SeasonSelectionUI> seasons;
   std::optional<SettingsUI> settings;
   std::optional<ShopHeaderUI> header;
-  std::optional<VideoAdsBtnUI> videoButton;
+  std::optional<VideoAdsBtnUI> videoAdButton;
   std::unique_ptr<MenuModalUI> modal;
   Ui::Element *screens = nullptr, *backdrop = nullptr, *welcome = nullptr, *offers = nullptr,
               *games = nullptr;

@@ -9,7 +9,7 @@ namespace Plotvane {
 namespace {
 
 /// Duration of the message that confirms the copying of the user ID, including one second of fading out.
-constexpr float CopyConfirmationSeconds = 1.5f;
+constexpr float CopiedNoticeSeconds = 1.5f;
 
 }  // namespace
 
@@ -32,12 +32,12 @@ SettingsUI::SettingsUI(Ui::Element& screen, std::string& layoutErrors) {
                       .Bind("userId", userIdText)
                       .Bind("nickname", nicknameText)
                       .Bind("languageName", languageText)
-                      .Bind("copied", copyConfirmation)
+                      .Bind("copied", copiedNotice)
                       .Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
   copyUserIdButton->onClick = [this] { CopyUserId(); };
-  copyConfirmation->onFrame = [this](float seconds) { UpdateCopyConfirmation(seconds); };
-  copyConfirmation->SetActive(false);
+  copiedNotice->onFrame = [this](float seconds) { UpdateCopiedNotice(seconds); };
+  copiedNotice->SetActive(false);
 }
 
 void SettingsUI::ShowSections(bool hasGameSettings, bool hasUserSettings) {
@@ -69,16 +69,16 @@ void SettingsUI::SetUserId(const std::string& id) {
 void SettingsUI::CopyUserId() {
   const Ui::Canvas* canvas = copyUserIdButton->GetCanvas();
   if (canvas && canvas->copyText) canvas->copyText(userId);
-  copyConfirmationSecondsLeft = CopyConfirmationSeconds;
-  copyConfirmation->transform.opacity = 1;
-  copyConfirmation->SetActive(true);
+  copiedNoticeSecondsLeft = CopiedNoticeSeconds;
+  copiedNotice->transform.opacity = 1;
+  copiedNotice->SetActive(true);
 }
 
 // Lets the message about the copied user ID fade out during its last second, and then hides it.
-void SettingsUI::UpdateCopyConfirmation(float seconds) {
-  copyConfirmationSecondsLeft -= seconds;
-  copyConfirmation->transform.opacity = std::clamp(copyConfirmationSecondsLeft, 0.0f, 1.0f);
-  if (copyConfirmationSecondsLeft <= 0) copyConfirmation->SetActive(false);
+void SettingsUI::UpdateCopiedNotice(float seconds) {
+  copiedNoticeSecondsLeft -= seconds;
+  copiedNotice->transform.opacity = std::clamp(copiedNoticeSecondsLeft, 0.0f, 1.0f);
+  if (copiedNoticeSecondsLeft <= 0) copiedNotice->SetActive(false);
 }
 
 }  // namespace Plotvane

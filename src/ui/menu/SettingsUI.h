@@ -36,18 +36,18 @@ class SettingsUI {
   }
 
  private:
-  void UpdateCopyConfirmation(float seconds);
+  void UpdateCopiedNotice(float seconds);
 
   Ui::Element *gameSection = nullptr, *userSection = nullptr;
   Ui::Element *gameTitle = nullptr, *userTitle = nullptr, *generalTitle = nullptr;
-  Ui::Element* copyConfirmation = nullptr;
+  Ui::Element* copiedNotice = nullptr;
   /// In the order of `SliderID`.
   Ui::Slider* sliders[3] = {};
   Ui::Toggle* textAnimationToggle = nullptr;
   Ui::Button *changeNameButton = nullptr, *languageButton = nullptr, *copyUserIdButton = nullptr;
   Ui::Text *userIdText = nullptr, *nicknameText = nullptr, *languageText = nullptr;
   std::string userId;
-  float copyConfirmationSecondsLeft = 0;
+  float copiedNoticeSecondsLeft = 0;
 };
 
 }  // namespace Plotvane

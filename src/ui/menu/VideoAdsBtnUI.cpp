@@ -15,7 +15,7 @@ VideoAdsBtnUI::VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string
                       .Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
   countdown.emplace(*countdownLabel, clock);
-  button.onFrame = [this](float) { Update(); };
+  button.onFrame = [this](float) { UpdateAvailability(); };
   button.onClick = [this] {
     if (countdown->SecondsLeft() == 0 && onClick) onClick();
   };
@@ -24,10 +24,10 @@ VideoAdsBtnUI::VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string
 
 void VideoAdsBtnUI::StartCountdown(int seconds) {
   countdown->StartCountdown(seconds);
-  Update();
+  UpdateAvailability();
 }
 
-void VideoAdsBtnUI::Update() {
+void VideoAdsBtnUI::UpdateAvailability() {
   countdown->UpdateTimer();
   const bool isAvailable = countdown->SecondsLeft() == 0;
   availableContent->SetActive(isAvailable);

@@ -21,7 +21,7 @@ class VideoAdsBtnUI {
   std::function<void()> onClick;
 
  private:
-  void Update();
+  void UpdateAvailability();
 
   Ui::Button& button;
   /// Contents of the button while an ad is available, and while the player has to wait for one.

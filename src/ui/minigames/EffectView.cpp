@@ -51,7 +51,7 @@ void EffectView::Paint(Ui::ElementPainter& painter) const {
   const auto textureHeight = static_cast<float>(bundle->texture->Height());
   for (const Particle& particle : effect->particles) {
     const ParticleQuad quad(particle);
-    const Vec2 center = Area().Center() + quad.center;
+    const Vec2 center = Bounds().Center() + quad.center;
     const auto transformScope =
         painter.ScopedTransform(Affine::FromPositionRotationScale(center, quad.angle, {1, 1}), /*opacity=*/1);
     const Rect area{-quad.halfSize.x, -quad.halfSize.y, 2 * quad.halfSize.x, 2 * quad.halfSize.y};

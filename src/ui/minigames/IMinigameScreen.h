@@ -21,8 +21,8 @@ class IMinigameScreen {
 
   /// Callbacks to the host, the code that has opened the game.
   struct Host {
-    /// Called when a round starts. The host must call `postResult` once, even if the request fails.
-    std::function<void(ResultCallback postResult)> onRequestResult;
+    /// Called when a round starts. The host must call `showResult` once, even if the request fails.
+    std::function<void(ResultCallback showResult)> onRequestResult;
     /// Called at the end of a round, when the player has seen the result and dismissed it.
     std::function<void()> onResult;
     /// Called when the game has closed.
@@ -37,8 +37,8 @@ class IMinigameScreen {
   virtual void Back() = 0;
   /// Sets whether the player can start a round now.
   virtual void SetAvailable(bool canStartRound) = 0;
-  /// Sets the player's balance, which the game displays.
-  virtual void SetPoints(int balance) = 0;
+  /// Sets the player's balance of points, which the game displays.
+  virtual void SetPoints(int playerBalance) = 0;
 };
 
 }  // namespace Plotvane

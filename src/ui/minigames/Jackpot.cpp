@@ -197,8 +197,8 @@ void Jackpot::SetAvailable(bool canStartRound) {
   unavailableText->SetActive(!isAvailable);
 }
 
-void Jackpot::SetPoints(int balance) {
-  pointsText->SetText(std::to_string(balance));
+void Jackpot::SetPoints(int playerBalance) {
+  pointsText->SetText(std::to_string(playerBalance));
 }
 
 void Jackpot::SetSound(bool on) {

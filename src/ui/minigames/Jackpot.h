@@ -58,7 +58,7 @@ class Jackpot : public IMinigameScreen {
   void StartGame(Host host) override;
   void Back() override;
   void SetAvailable(bool canStartRound) override;
-  void SetPoints(int balance) override;
+  void SetPoints(int playerBalance) override;
 
  private:
   static constexpr int ReelCount = 3;

@@ -27,7 +27,7 @@ void Rotate(Ui::Element& element, float degrees) {
 /// Scales the height of an element while its lower edge stays in place.
 void ScaleHeight(Ui::Element& element, float scale) {
   element.transform.scale.y = scale;
-  element.transform.offset.y = (scale - 1) / 2 * element.Area().height;
+  element.transform.offset.y = (scale - 1) / 2 * element.Bounds().height;
 }
 
 /// Returns the scale of an element that pulses: it grows by 10 % and shrinks again once per pulse. `pulses`:
@@ -176,11 +176,11 @@ void Jackpot::AddOpenChestAnimation(AnimationSequence& sequence) {
 
 // Counts up from 0 to the number of points that the player has won.
 void Jackpot::AddPointCounterAnimation(AnimationSequence& sequence) {
-  // The text pulses once per point.
   sequence.AddCallback([this] { sounds.PlaySFX("coins001"); });
   sequence.AddAnimation(1.3f, Easing::Linear, [this](float progress) {
     const float points = static_cast<float>(currentResult.points) * progress;
     winPoints->SetText(std::to_string(std::lrint(points)) + " pts");
+    // The text grows and shrinks again each time the number increases.
     winPoints->transform.scale.y = PulseScale(points);
   });
 

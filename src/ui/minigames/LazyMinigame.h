@@ -31,8 +31,8 @@ class LazyMinigame : public IMinigameScreen {
     if (game) game->SetAvailable(canStartRound);
   }
   // While there is no game, the balance can be ignored: `Minigames` sets it again after each `StartGame`.
-  void SetPoints(int balance) override {
-    if (game) game->SetPoints(balance);
+  void SetPoints(int playerBalance) override {
+    if (game) game->SetPoints(playerBalance);
   }
 
  private:

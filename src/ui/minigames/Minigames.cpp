@@ -40,9 +40,9 @@ void Minigames::SetAvailable(bool canStartRound) {
   for (const auto& [name, game] : games) game->SetAvailable(canStartRound);
 }
 
-void Minigames::SetPoints(int balance) {
-  for (const auto& [name, game] : games) game->SetPoints(balance);
-  lastBalance = balance;
+void Minigames::SetPoints(int playerBalance) {
+  for (const auto& [name, game] : games) game->SetPoints(playerBalance);
+  lastBalance = playerBalance;
 }
 
 }  // namespace Plotvane

@@ -25,7 +25,7 @@ class Minigames {
   // These functions apply to all games, not only to the open one.
 
   void SetAvailable(bool canStartRound);
-  void SetPoints(int balance);
+  void SetPoints(int playerBalance);
 
  private:
   std::map<std::string, IMinigameScreen*> games;

@@ -41,7 +41,7 @@ void Reel::Spin(float turnsPerSecond) {
 }
 
 // Turns the reel of the slot machine to a symbol and stops it there. The symbol then pulses once.
-void Reel::RollTo(int symbolIndex, std::function<void()> onPulsePeak) {
+void Reel::RollTo(int symbolIndex, std::function<void()> onSymbolHighlighted) {
   constexpr float RollSeconds = 1, GrowSeconds = 0.2f, ShrinkSeconds = 0.4f;
   speed = 0;
   targetSymbol = symbolIndex;
@@ -54,7 +54,7 @@ void Reel::RollTo(int symbolIndex, std::function<void()> onPulsePeak) {
                         [this, turns](float progress) { position = Fraction(turns * progress); });
   sequence.AddAnimation(GrowSeconds, Easing::QuadIn,
                         [this](float progress) { middleSymbolScale = 1 + PulseGrowth * progress; });
-  sequence.AddCallback(std::move(onPulsePeak));
+  sequence.AddCallback(std::move(onSymbolHighlighted));
   sequence.AddAnimation(ShrinkSeconds, Easing::QuadOut,
                         [this](float progress) { middleSymbolScale = 1 + PulseGrowth * (1 - progress); });
 }
@@ -77,7 +77,7 @@ void Reel::Tick(float seconds) {
 
 // Draws the symbols of the reel, with motion blur if it moves fast.
 void Reel::Paint(Ui::ElementPainter& painter) const {
-  painter.PushClip(Area());
+  painter.PushClip(Bounds());
   const float symbolsPerFrame = std::abs(frameMovement * static_cast<float>(symbols.size()));
   if (symbolsPerFrame > MinBlurredMovement) {
     for (int copy = 0; copy < BlurCopies; ++copy) {
@@ -93,7 +93,7 @@ void Reel::Paint(Ui::ElementPainter& painter) const {
 // Draws all symbols at the current position of the reel, shifted by `offsetInTurns`.
 void Reel::DrawSymbols(Ui::ElementPainter& painter, float offsetInTurns, float opacity) const {
   const auto symbolCount = static_cast<float>(symbols.size());
-  const float symbolSpacing = SymbolSpacingFraction * Area().width;
+  const float symbolSpacing = SymbolSpacingFraction * Bounds().width;
   for (std::size_t i = 0; i < symbols.size(); ++i) {
     const float symbolPosition = static_cast<float>(i) / symbolCount;
     // 0 for the symbol in the middle, 1 for the next one above it.
@@ -108,11 +108,11 @@ void Reel::DrawSymbols(Ui::ElementPainter& painter, float offsetInTurns, float o
 // canvas units.
 void Reel::DrawSymbol(Ui::ElementPainter& painter, const TexturePtr& symbol, float y, float scale,
                       float opacity) const {
-  const float width = SymbolWidthFraction * Area().width * scale;
+  const float width = SymbolWidthFraction * Bounds().width * scale;
   const float height = width * static_cast<float>(symbol->Height()) / static_cast<float>(symbol->Width());
-  const Vec2 center = Area().Center() + Vec2{0, y};
+  const Vec2 center = Bounds().Center() + Vec2{0, y};
   const Rect symbolArea{center.x - width / 2, center.y - height / 2, width, height};
-  const bool isVisible = !symbolArea.Intersect(Area()).IsEmpty();
+  const bool isVisible = !symbolArea.Intersect(Bounds()).IsEmpty();
   if (!isVisible) return;
   const Rect wholeTexture{0, 0, 1, 1};
   painter.DrawTexture(symbol, symbolArea, wholeTexture, /*cornerRadius=*/0, {1, 1, 1, opacity});

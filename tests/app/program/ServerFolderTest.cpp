@@ -5,7 +5,7 @@
 namespace Plotvane {
 namespace {
 
-TEST(ServerFolder, IsSeparateForEachSetOfServerHosts) {
+TEST(ServerFolder, IsNamedAfterServerHosts) {
   const ApiSettings defaultServer{.apiUrl = "https://game.example/api",
                                   .tokenUrl = "https://game.example/token"};
   const struct {

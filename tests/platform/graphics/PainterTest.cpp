@@ -177,7 +177,7 @@ TEST_F(PainterTest, ReusesReleasedRenderTargets) {
   EXPECT_NE(graphics.AcquireTarget(30, 30).get(), firstTarget) << "its format is different";
 }
 
-TEST_F(PainterTest, CustomShadersReadPropertiesKeywordsAndUniformBlocks) {
+TEST_F(PainterTest, CustomShadersSupportPropertiesKeywordsAndUniformBlocks) {
   const ShaderPtr shader = graphics.CreateShader("Custom.glsl", R"(
 #pragma keywords INVERTED
 #pragma default _Blue 1
@@ -241,7 +241,7 @@ void main() {
   EXPECT_THAT(log.messages[0], testing::HasSubstr("Broken.glsl:5"));
 }
 
-TEST_F(PainterTest, LogsIncludeThatExceedsMaximumFileCount) {
+TEST_F(PainterTest, LogsErrorIfShaderIncludesTooManyFiles) {
   std::string includes;
   for (int i = 1; i <= 16; ++i) includes += "#include \"" + std::to_string(i) + ".glsl\"\n";
   const Shader shader("Large.glsl", includes, [](const std::string&) { return "// empty\n"; });

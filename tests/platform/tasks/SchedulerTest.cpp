@@ -44,11 +44,11 @@ TEST(Scheduler, ResumesTasksInOrderOncePerFrame) {
   EXPECT_EQ(log, "a0b0");
   scheduler.Step(0.125);
   EXPECT_EQ(log, "a0b0a1b1");
-  scheduler.EndFrame();
+  scheduler.ResumeEndOfFrameTasks();
   scheduler.Step(0);
   EXPECT_EQ(log, "a0b0a1b14242");
   EXPECT_FALSE(a.IsDone());
-  scheduler.EndFrame();
+  scheduler.ResumeEndOfFrameTasks();
   EXPECT_TRUE(a.IsDone());
   EXPECT_EQ(log, "a0b0a1b14242a2~ab2~b");
 }
@@ -134,11 +134,11 @@ TEST(Workers, CallOnDoneIfJobThrowsException) {
 TEST(Scheduler, AwaitWorkTimesOutIfThereIsNoWork) {
   Scheduler scheduler;
   const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(20);
-  EXPECT_FALSE(scheduler.AwaitWork(end));
+  EXPECT_FALSE(scheduler.WaitForWork(end));
   EXPECT_GE(std::chrono::steady_clock::now(), end);
 
   scheduler.Post([] {});
-  EXPECT_FALSE(scheduler.AwaitWork(std::chrono::steady_clock::now()))
+  EXPECT_FALSE(scheduler.WaitForWork(std::chrono::steady_clock::now()))
       << "the next frame is due, even if there is work";
 }
 
@@ -152,7 +152,7 @@ TEST(Scheduler, AwaitWorkReturnsWhenATaskCanContinue) {
   Workers workers(scheduler, 1);
   workers.Run([] { std::this_thread::sleep_for(std::chrono::milliseconds(5)); }, [&] { first.Set("here"); });
   const auto end = std::chrono::steady_clock::now() + std::chrono::hours(1);
-  while (received.empty() && scheduler.AwaitWork(end)) scheduler.Step(0);
+  while (received.empty() && scheduler.WaitForWork(end)) scheduler.Step(0);
   EXPECT_EQ(received, "here");
 }
 

@@ -64,7 +64,7 @@ class CanvasTest : public testing::Test {
   }
   void Tap(const Element& element) { Tap(CenterPixel(element)); }
   Vec2 CenterPixel(const Element& element) const {
-    return element.TransformToCanvas().Apply(element.Area().Center()) * canvas->PixelsPerUnit();
+    return element.TransformToCanvas().Apply(element.Bounds().Center()) * canvas->PixelsPerUnit();
   }
   /// Waits until the next tap no longer counts as the second click of a double click.
   void WaitForDoubleClickTimeout() {

@@ -54,7 +54,7 @@ TEST_F(DrawingTest, KeepsAspectRatioOfImages) {
       <picture name="filled" width="100" height="100" fit="cover"/><picture name="free" width="100"/></row>)");
   for (const char* name : {"whole", "filled", "free"}) root.Find<ImageView>(name)->SetTexture(texture);
   RunFrame();
-  EXPECT_FLOAT_EQ(root.Find("free")->Area().height, 50);
+  EXPECT_FLOAT_EQ(root.Find("free")->Bounds().height, 50);
   const Image picture = Draw(*canvas);
   EXPECT_THAT(PixelAt(picture, 25, 1230), IsColor(Pixel{255, 0, 0}));
   EXPECT_THAT(PixelAt(picture, 75, 1230), IsColor(Pixel{0, 0, 255}));
@@ -75,7 +75,7 @@ TEST_F(DrawingTest, ScalesLayerToSizeOfRenderTarget) {
   EXPECT_THAT(PixelAt(picture, 385, 15), IsColor(Pixel{255, 0, 0}));
   EXPECT_THAT(PixelAt(picture, 375, 15), IsColor(Pixel{0, 0, 0, 0}));
   RunFrame();
-  EXPECT_EQ(layer.Find("corner")->Area(), (Rect{648, 0, 72, 72}));
+  EXPECT_EQ(layer.Find("corner")->Bounds(), (Rect{648, 0, 72, 72}));
 }
 
 TEST_F(DrawingTest, ClipsUnwrappedTextToElementWidth) {

@@ -45,7 +45,7 @@ TEST_F(LayoutTest, ArrangesChildrenByLayoutAttributes) {
   for (const Case& test : cases) {
     Element& root = Show(test.xml);
     const auto expect = [&](const char* name, const Rect& wanted) {
-      const Rect place = root.Find(name)->Area();
+      const Rect place = root.Find(name)->Bounds();
       EXPECT_NEAR(place.x, wanted.x, 0.01f) << name << test.xml;
       EXPECT_NEAR(place.y, wanted.y, 0.01f) << name << test.xml;
       EXPECT_NEAR(place.width, wanted.width, 0.01f) << name << test.xml;
@@ -62,10 +62,10 @@ TEST_F(LayoutTest, AdaptsToScreenSizeAndOrientation) {
       <layer name="a" width="fill" height="fill"/><layer name="b" width="fill" height="fill" landscape.width="200"/></column>)");
   canvas->SetSize(360, 640);
   canvas->LayOutNow();
-  EXPECT_EQ(root.Find("b")->Area(), (Rect{0, 0, 720, 640}));
+  EXPECT_EQ(root.Find("b")->Bounds(), (Rect{0, 0, 720, 640}));
   canvas->SetSize(1920, 1080);
   canvas->LayOutNow();
-  EXPECT_EQ(root.Find("b")->Area(), (Rect{1080, 0, 200, 720}));
+  EXPECT_EQ(root.Find("b")->Bounds(), (Rect{1080, 0, 200, 720}));
 }
 
 TEST_F(LayoutTest, TextHeightFollowsNumberOfLines) {
@@ -74,11 +74,11 @@ TEST_F(LayoutTest, TextHeightFollowsNumberOfLines) {
       one two three four five six seven eight nine ten</text><layer name="below" height="10" width="fill"/>
       <text name="fit" best-fit="10 60" width="200" height="40" wrap="false">a name that has to shrink</text></column>)");
   auto* text = root.Find<Text>("long");
-  EXPECT_FLOAT_EQ(text->Area().height, 90);
-  EXPECT_FLOAT_EQ(root.Find("below")->Area().Top(), 1190);
+  EXPECT_FLOAT_EQ(text->Bounds().height, 90);
+  EXPECT_FLOAT_EQ(root.Find("below")->Bounds().Top(), 1190);
   text->SetText("short");
   canvas->LayOutNow();
-  EXPECT_FLOAT_EQ(root.Find("below")->Area().Top(), 1235);
+  EXPECT_FLOAT_EQ(root.Find("below")->Bounds().Top(), 1235);
 
   auto* fitted = root.Find<Text>("fit");
   EXPECT_LE(fitted->PreferredWidth(), 200);

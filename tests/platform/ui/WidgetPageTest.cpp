@@ -47,7 +47,7 @@ class WidgetPageTest : public CanvasTest, public testing::WithParamInterface<std
   /// Returns the pixel at a relative position in an element, from (0, 0) in the lower left corner to (1, 1)
   /// in the upper right one, moved by `units`.
   Pixel At(const char* name, Vec2 position, Vec2 units = {}) {
-    const Rect area = Get(name).Area();
+    const Rect area = Get(name).Bounds();
     const Vec2 place{area.x + area.width * position.x + units.x, area.y + area.height * position.y + units.y};
     const Vec2 pixel = Get(name).TransformToCanvas().Apply(place) * canvas->PixelsPerUnit();
     return PixelAt(picture, static_cast<int>(pixel.x), static_cast<int>(pixel.y));

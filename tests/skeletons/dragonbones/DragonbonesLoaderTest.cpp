@@ -18,7 +18,7 @@ struct FakeProvider : ResourceProvider {
   std::vector<std::string> loadedPaths;
 
  protected:
-  void DoLoadData(const std::string& path, const BytesCallback& onLoaded) override {
+  void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
     loadedPaths.push_back(path);
     const auto file = files.find(path);
     if (file == files.end()) return onLoaded(std::nullopt);
@@ -53,7 +53,7 @@ class DragonbonesLoaderTest : public testing::Test {
     }
   };
 
-  LoadResult Load(const KeyParts& key) {
+  LoadResult Load(const ResourceKey& key) {
     fakeProvider->loadedPaths.clear();
     DragonbonesLoader loader(media, cache);
     bool isDone = false;
@@ -81,7 +81,7 @@ TEST_F(DragonbonesLoaderTest, FindsAtlasNextToSkeletonIfFirstAtlasPathIsEmpty) {
   EXPECT_EQ(window->GetGraphics().ReadTexel(coat, {0.5F, 0.5F}).a, 0);
 }
 
-TEST_F(DragonbonesLoaderTest, LoadsAtlasesListedInResourceKeyAndIgnoresInvalidOnes) {
+TEST_F(DragonbonesLoaderTest, LoadsListedAtlasesAndIgnoresInvalidOnes) {
   const LoadResult result = Load({"a/hero_ske.json", "b.json", "no-image.json", "missing.json"});
   EXPECT_THAT(result.loadedPaths, UnorderedElementsAre("a/hero_ske.json", "b.json", "no-image.json",
                                                        "missing.json", "img/b.webp"));

@@ -24,7 +24,7 @@ class MenuTest : public Ui::CanvasTest {
     ASSERT_TRUE(menu) << error;
     loading = LoadingUI::Create(*canvas, texts, scheduler, error);
     ASSERT_TRUE(loading) << error;
-    loading->ShowScreen(false);
+    loading->HideScreen();
   }
 
   /// Waits until new elements accept taps.
@@ -53,7 +53,7 @@ class MenuTest : public Ui::CanvasTest {
 
   /// Starts a task that shows a dialog. The result is empty until the player has answered.
   template <class T>
-  auto StartDialog(Task<T> dialog) {
+  std::shared_ptr<const std::optional<T>> StartDialog(Task<T> dialog) {
     return StartTask(scheduler, std::move(dialog));
   }
 

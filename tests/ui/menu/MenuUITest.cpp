@@ -198,20 +198,20 @@ TEST_F(MenuUITest, LongSeasonListDoesNotCoverElementsAbove) {
     canvas->SetSize(width, height);
     menu->ShowSeasonSelection(/*closable=*/true);
     canvas->LayOutNow();
-    EXPECT_LT(Get("seasonSheet").Area().Top(), Get("tickets").Area().y);
+    EXPECT_LT(Get("seasonSheet").Bounds().Top(), Get("tickets").Bounds().y);
     EXPECT_FALSE(IsShown("welcome")) << "the story is visible there";
 
     menu->ShowSeasonSelection(/*closable=*/false);
     canvas->LayOutNow();
-    EXPECT_LT(Get("seasonSheet").Area().Top(), Get("welcome").Children().front()->Area().y);
+    EXPECT_LT(Get("seasonSheet").Bounds().Top(), Get("welcome").Children().front()->Bounds().y);
   }
 }
 
 TEST_F(MenuUITest, CountsDownToNextVideoAndTicket) {
   int videoRequests = 0;
-  menu->VideoButton().onClick = [&] { ++videoRequests; };
-  menu->VideoButton().SetVisible(true);
-  menu->VideoButton().StartCountdown(3661);
+  menu->VideoAdButton().onClick = [&] { ++videoRequests; };
+  menu->VideoAdButton().SetVisible(true);
+  menu->VideoAdButton().StartCountdown(3661);
   menu->Header().SetTicketTimer(25 * 3600);
   menu->SetTicketHeaderVisible(true);
   TapOn("video");
@@ -259,10 +259,11 @@ TEST_F(MenuUITest, CopiesUserIdAndShowsConfirmationBriefly) {
 /// content of a scroll view.
 void FindLayoutFaults(Ui::Element& element, const Rect& visibleArea, std::string& faults) {
   if (!element.IsActive()) return;
-  const Rect& area = element.Area();
+  const Rect& area = element.Bounds();
 
   constexpr float MinControlSize = 44, RoundingError = 1;
-  const bool isControl = element.IsOfType<Ui::Button>() || element.IsOfType<Ui::Slider>();
+  const bool isControl =
+      dynamic_cast<const Ui::Button*>(&element) || dynamic_cast<const Ui::Slider*>(&element);
   const Rect united = visibleArea.Unite(area);
   const bool isInside = united.width <= visibleArea.width + RoundingError &&
                         united.height <= visibleArea.height + RoundingError;
@@ -282,8 +283,8 @@ void FindLayoutFaults(Ui::Element& element, const Rect& visibleArea, std::string
   }
 
   // The player can scroll to everything in a scroll view.
-  const bool isScrollView = element.IsOfType<Ui::ScrollView>();
-  const Rect& childArea = isScrollView ? element.Children().front()->Area() : visibleArea;
+  const bool isScrollView = dynamic_cast<const Ui::ScrollView*>(&element) != nullptr;
+  const Rect& childArea = isScrollView ? element.Children().front()->Bounds() : visibleArea;
   for (const auto& child : element.Children()) FindLayoutFaults(*child, childArea, faults);
 }
 
@@ -305,14 +306,14 @@ class MenuLayoutTest : public MenuUITest {
     menu->Settings().SetNickname("WWWWWWWWWW");
     menu->Settings().SetLanguage("Português (Brasil)");
     menu->Settings().CopyUserId();
-    menu->VideoButton().SetVisible(true);
+    menu->VideoAdButton().SetVisible(true);
   }
 
   /// Checks what is currently visible. `screen` describes it for error messages.
   void Check(const std::string& screen) {
     canvas->LayOutNow();
     std::string faults;
-    FindLayoutFaults(canvas->Root(), canvas->Root().Area(), faults);
+    FindLayoutFaults(canvas->Root(), canvas->Root().Bounds(), faults);
     EXPECT_EQ(faults, "") << screen;
   }
   void CheckScreens() {

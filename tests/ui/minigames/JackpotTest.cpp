@@ -15,7 +15,7 @@ namespace {
 
 using Phase = Jackpot::Phase;
 
-/// Fixture with a jackpot whose requests the test answers through `postResult`, as the server would.
+/// Fixture with a jackpot whose requests the test answers through `showResult`, as the server would.
 class JackpotTest : public Ui::CanvasTest {
  protected:
   void SetUp() override {
@@ -39,7 +39,7 @@ class JackpotTest : public Ui::CanvasTest {
   }
   /// Opens the game and waits until it has faded in.
   void Open() {
-    games.StartGame("slot", {.onRequestResult = [this](auto post) { postResult = std::move(post); },
+    games.StartGame("slot", {.onRequestResult = [this](auto post) { showResult = std::move(post); },
                              .onResult = [this] { ++dismissedResults; },
                              .onExit = [this] { ++exits; }});
     WaitSeconds(0.6f);
@@ -48,7 +48,7 @@ class JackpotTest : public Ui::CanvasTest {
   /// Pulls the lever and stops all reels. Returns when the last reel has come to rest.
   void PlayOnce(IMinigameScreen::PlayResult result) {
     TapMachine();
-    postResult(std::move(result));
+    showResult(std::move(result));
     for (int reel = 0; reel < 3; ++reel) TapMachine();
     WaitSeconds(1.7f);
   }
@@ -79,7 +79,7 @@ class JackpotTest : public Ui::CanvasTest {
   Random random{3};
   Minigames games;
   std::unique_ptr<Jackpot> jackpot;
-  IMinigameScreen::ResultCallback postResult;
+  IMinigameScreen::ResultCallback showResult;
   int dismissedResults = 0, exits = 0;
 };
 
@@ -128,7 +128,7 @@ TEST_F(JackpotTest, IgnoresInputUntilWinAnimationEnds) {
   EXPECT_TRUE(IsShown("exit"));
 }
 
-TEST_F(JackpotTest, CountsUpToWonPoints) {
+TEST_F(JackpotTest, CountsUpFromZeroToWonPoints) {
   Open();
   PlayOnce({3, ""});
   EXPECT_THAT(Symbols(), testing::Each(Symbols()[0]))
@@ -143,7 +143,7 @@ TEST_F(JackpotTest, CountsUpToWonPoints) {
   EXPECT_THAT(shownPoints, testing::ElementsAre("0 pts", "1 pts", "2 pts", "3 pts"));
 }
 
-TEST_F(JackpotTest, ShowsDifferentSymbolsAfterLoss) {
+TEST_F(JackpotTest, NeighboringReelsShowDifferentSymbolsAfterLoss) {
   Open();
   for (int round = 1; round <= 4; ++round) {
     PlayOnce({0, "cherry"});
@@ -165,7 +165,7 @@ TEST_F(JackpotTest, AllowsAnotherPlayAfterFailedRequest) {
   EXPECT_FALSE(IsShown("exit"));
   TapMachine();
   EXPECT_EQ(CurrentPhase(), Phase::WaitingForResult);
-  postResult({});
+  showResult({});
   EXPECT_EQ(CurrentPhase(), Phase::Idle);
   EXPECT_TRUE(IsShown("exit"));
   EXPECT_TRUE(IsShown("available"));
@@ -194,7 +194,7 @@ TEST_F(JackpotTest, IgnoresTapsWhileUnavailableOrClosing) {
 TEST_F(JackpotTest, ContinuesRoundAfterReopening) {
   Open();
   TapMachine();
-  postResult(IMinigameScreen::PlayResult{20, "seven"});
+  showResult(IMinigameScreen::PlayResult{20, "seven"});
   WaitSeconds(0.4f);
   games.Back();
   WaitSeconds(0.6f);

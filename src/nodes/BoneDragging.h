@@ -13,7 +13,7 @@ namespace Plotvane::Scene2DNodes {
 
 /// Lets the player drag and rotate individual bones of a character. A released bone swings back like a damped
 /// spring.
-class BoneTouch {
+class BoneDragging {
  public:
   /// Settings of a bone that can be dragged. Lengths are in the coordinates of the armature.
   struct Interaction {
@@ -58,7 +58,7 @@ class BoneTouch {
 
   /// Ignores interactions with the root bone and with bones that the armature doesn't have. If a press could
   /// grab several bones, it grabs the one that is listed last.
-  BoneTouch(const std::vector<Interaction>& interactions, const Armature& armature);
+  BoneDragging(const std::vector<Interaction>& interactions, const Armature& armature);
 
   /// The mouse while its button is down, or a finger on the screen.
   struct Pointer {
@@ -94,7 +94,7 @@ class BoneTouch {
 
     /// A simple measure of the spring's energy: the sum of all absolute offsets and velocities.
     float SpringEnergy() const;
-    void ResetMotion();
+    void ResetToRestPosition();
   };
 
   void GrabBone(const Pointer& pointer, const Armature& armature);

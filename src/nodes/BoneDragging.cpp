@@ -1,4 +1,4 @@
-#include "nodes/BoneTouch.h"
+#include "nodes/BoneDragging.h"
 
 #include <algorithm>
 #include <cmath>
@@ -30,7 +30,7 @@ float MoveWithinLimit(float offset, float movement, float limit) {
 }
 
 /// Whether a press at `position`, which is relative to the bone, grabs the bone.
-bool IsInTouchArea(Vec2 position, const BoneTouch::Interaction& settings) {
+bool IsInTouchArea(Vec2 position, const BoneDragging::Interaction& settings) {
   const auto& area = settings.interactArea;
   const bool isInRectangle =
       area && Rect{area->x - area->w / 2, area->y - area->h / 2, area->w, area->h}.Contains(position);
@@ -43,7 +43,7 @@ bool IsInTouchArea(Vec2 position, const BoneTouch::Interaction& settings) {
 
 // Collects the bones of a character that the player can drag. Skips bones that the character doesn't have.
 // Also skips its root bone, because a bone is moved relative to its parent.
-BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armature& armature) {
+BoneDragging::BoneDragging(const std::vector<Interaction>& interactions, const Armature& armature) {
   const Skeletons::Model& model = *armature.GetModel().skeleton;
   for (const Interaction& interaction : interactions) {
     const int index = model.FindBone(interaction.bone);
@@ -64,7 +64,7 @@ BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armatur
 
 // Lets the player drag parts of a character with the mouse or with fingers: a new press grabs a bone, the
 // bone follows the pointer, and it swings back when it is released.
-void BoneTouch::Update(float seconds, std::span<const Pointer> pointers, Armature& armature) {
+void BoneDragging::Update(float seconds, std::span<const Pointer> pointers, Armature& armature) {
   for (const Pointer& pointer : pointers) {
     // There can be several updates in a frame. A press that has already grabbed a bone must not grab another.
     const bool isDragging = std::ranges::find(bones, pointer.id, &Bone::pointerId) != bones.end();
@@ -83,7 +83,7 @@ void BoneTouch::Update(float seconds, std::span<const Pointer> pointers, Armatur
 }
 
 // Starts dragging the frontmost bone at the pointer's position. Skips bones that another pointer is dragging.
-void BoneTouch::GrabBone(const Pointer& pointer, const Armature& armature) {
+void BoneDragging::GrabBone(const Pointer& pointer, const Armature& armature) {
   for (Bone& bone : bones) {
     if (bone.pointerId) continue;
     const Affine& boneToArmature = armature.BoneToArmature(bone.index);
@@ -95,7 +95,7 @@ void BoneTouch::GrabBone(const Pointer& pointer, const Armature& armature) {
   }
 }
 
-void BoneTouch::Drag(Bone& bone, Vec2 pointerPosition, const Armature& armature) {
+void BoneDragging::Drag(Bone& bone, Vec2 pointerPosition, const Armature& armature) {
   const Vec2 previousPosition = bone.pointerPosition;
   bone.pointerPosition = pointerPosition;
   const Interaction& settings = bone.settings;
@@ -106,7 +106,7 @@ void BoneTouch::Drag(Bone& bone, Vec2 pointerPosition, const Armature& armature)
 }
 
 // Moves a bone with the pointer, up to the bone's limits.
-void BoneTouch::Move(Bone& bone, Vec2 pointerMovement, const Armature& armature) {
+void BoneDragging::Move(Bone& bone, Vec2 pointerMovement, const Armature& armature) {
   const Interaction& settings = bone.settings;
   // The offset is stored along the axes of the parent bone, but the limits apply along those of the armature.
   // So rotate the offset to the armature's axes, apply the movement and the limits, and rotate it back.
@@ -121,7 +121,7 @@ void BoneTouch::Move(Bone& bone, Vec2 pointerMovement, const Armature& armature)
 }
 
 // Rotates a bone by the angle by which the pointer has moved around it, up to the bone's limit.
-void BoneTouch::Rotate(Bone& bone, Vec2 pointerFrom, Vec2 pointerTo, const Armature& armature) {
+void BoneDragging::Rotate(Bone& bone, Vec2 pointerFrom, Vec2 pointerTo, const Armature& armature) {
   const Affine& boneToArmature = armature.BoneToArmature(bone.index);
   const auto angleTo = [&](Vec2 point) {
     return std::atan2(point.y - boneToArmature.y, point.x - boneToArmature.x);
@@ -133,7 +133,7 @@ void BoneTouch::Rotate(Bone& bone, Vec2 pointerFrom, Vec2 pointerTo, const Armat
 
 // Simulates the damped spring that pulls a released bone back. Uses a fixed time step, so that the movement
 // doesn't depend on the frame rate.
-void BoneTouch::SimulateSpring(Bone& bone, float seconds) {
+void BoneDragging::SimulateSpring(Bone& bone, float seconds) {
   constexpr float MaxFrameSeconds = 1;
   bone.pendingTime += std::min(seconds, MaxFrameSeconds);
   while (bone.pendingTime > SpringStepSeconds) {
@@ -147,10 +147,10 @@ void BoneTouch::SimulateSpring(Bone& bone, float seconds) {
   const bool isSwinging = energy > MinEnergy;
   // With some settings, the simulation is unstable: reset the bone before its values overflow.
   const bool isStable = energy < MaxEnergy;
-  if (!isSwinging || !isStable) bone.ResetMotion();
+  if (!isSwinging || !isStable) bone.ResetToRestPosition();
 }
 
-void BoneTouch::SimulateSpringStep(Bone& bone) {
+void BoneDragging::SimulateSpringStep(Bone& bone) {
   const float damping = bone.settings.wobbleFactor, stiffness = bone.settings.wobbleSpeed;
   bone.velocity = bone.velocity * damping - bone.offset * stiffness;
   bone.angularVelocity = bone.angularVelocity * damping - bone.rotation * stiffness;
@@ -158,12 +158,12 @@ void BoneTouch::SimulateSpringStep(Bone& bone) {
   bone.rotation += bone.angularVelocity;
 }
 
-float BoneTouch::Bone::SpringEnergy() const {
+float BoneDragging::Bone::SpringEnergy() const {
   return std::abs(offset.x) + std::abs(offset.y) + std::abs(rotation) + std::abs(velocity.x) +
          std::abs(velocity.y) + std::abs(angularVelocity);
 }
 
-void BoneTouch::Bone::ResetMotion() {
+void BoneDragging::Bone::ResetToRestPosition() {
   offset = velocity = {};
   rotation = angularVelocity = 0;
 }

@@ -59,7 +59,7 @@ enum class Arrangement {
 };
 
 /// The layout settings of an element: its size, its position in the parent, and how it arranges its children.
-struct Box {
+struct LayoutSettings {
   Length width, height;
   float minimumWidth = 0, maximumWidth = std::numeric_limits<float>::infinity();
   float minimumHeight = 0, maximumHeight = std::numeric_limits<float>::infinity();
@@ -80,7 +80,7 @@ struct Box {
   float spacing = 0;
   Alignment alignChildrenX = Alignment::Start, alignChildrenY = Alignment::Start;
 
-  bool operator==(const Box&) const = default;
+  bool operator==(const LayoutSettings&) const = default;
 };
 
 }  // namespace Plotvane::Ui
