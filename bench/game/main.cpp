@@ -19,7 +19,7 @@ int main() {
   view->TextBox().SetSpeaker("Marta");
   const std::string line = "The lamp went out, and for a <b>moment</b> the whole coast held its breath. ";
   Measure("text that is being typed, one frame", 300, [&] {
-    if (view->TextBox().IsTextComplete()) view->TextBox().SetText(line + line);
+    if (view->TextBox().IsTextFullyRevealed()) view->TextBox().SetText(line + line);
     runFrame();
   });
   Measure("complete text, one frame", 100, runFrame);

@@ -109,7 +109,6 @@ Task<Result<Response>> ApiClient::SendAndDecode(Call call) {
   co_return response;
 }
 
-/// Stops sending analytics if the server no longer accepts them.
 void ApiClient::DisableAnalyticsIfServerRejectsThem(const HttpResponse& response) const {
   const bool isRejected = response.Header("X-analytics") == "0";
   if (analyticsSink && isRejected) analyticsSink->DisableAnalytics();

@@ -72,9 +72,7 @@ bool AppController::NeedsNewFileList(const Drama::DramaData::Chapter& chapter) c
 }
 
 std::ptrdiff_t AppController::CountMissingFiles(const Drama::DramaData::Chapter& chapter) const {
-  const auto isMissing = [this](const std::string& path) {
-    return provider->IsMissingFromCacheAndServer(path);
-  };
+  const auto isMissing = [this](const std::string& path) { return provider->IsListedButUnavailable(path); };
   return std::ranges::count_if(chapter.assets, isMissing);
 }
 

@@ -162,8 +162,8 @@ class GameService : public GameServiceRecords, private Payments::Account {
   ShopLists GetShopProducts() const;
   /// Fetches the lists for `GetShopProducts`. Only needed if the log-in response lacked them.
   Task<Result<>> DownloadShopProducts();
-  /// Exchanges one currency for another. `currencyOfferId`: see `ExchangeOffer::id`.
-  Task<Result<UserStatus>> RequestExchange(std::string currencyOfferId);
+  /// Exchanges one currency for another. `offerId`: see `ExchangeOffer::id`.
+  Task<Result<UserStatus>> RequestExchange(std::string offerId);
 
   // Functions for banners, links, bonuses and mini-games (GameServiceExtras.cpp)
 
@@ -287,17 +287,15 @@ class GameService : public GameServiceRecords, private Payments::Account {
   std::optional<Records::ExchangeItem> FindExchangeItem(const std::string& offerId) const;
 
   /// Sends the request, and then stores the player's new balances and premium options from the response.
-  /// `premiumOptionsEpisodeId`: the episode whose premium options the response contains.
+  /// `serverEpisodeId`: the episode whose premium options the response contains.
   template <class Response>
-  Task<Result<>> SendAndUpdateAccount(Task<Result<Response>> request,
-                                      int premiumOptionsEpisodeId = AllEpisodes);
+  Task<Result<>> SendAndUpdateAccount(Task<Result<Response>> request, int serverEpisodeId = AllEpisodes);
   /// Like the function above, but also stores the response itself in `receivedResponse`.
   template <class Response>
   Task<Result<>> SendAndUpdateAccount(Task<Result<Response>> request,
                                       std::optional<Response>& receivedResponse);
   template <class Response>
-  Result<> UpdateBalancesAndPremiumOptions(const Response& response,
-                                           int premiumOptionsEpisodeId = AllEpisodes);
+  Result<> UpdateBalancesAndPremiumOptions(const Response& response, int serverEpisodeId = AllEpisodes);
   /// Sends a request that charges the player, and returns the new balances. Doesn't send it if an earlier
   /// attempt has already paid.
   Task<Result<UserStatus>> Pay(Payments::Payment payment, Payments::RequestSender sendRequest);

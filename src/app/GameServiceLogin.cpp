@@ -116,9 +116,6 @@ void GameService::ApplyLoginResponse(const Records::LoginResponse& response) {
 
   if (onLoggedIn) onLoggedIn(status.userId);
   saveVersions.LoadFromFile(*language, status.userId);
-  // If the response to an earlier payment was lost, compare the balance with the one before the payment to
-  // find out whether it was processed. Leave out the tickets of the log-in bonus, which would hide the
-  // decrease.
   payments.ResolvePendingPaymentFromLoginBalances(/*bonusTicketsToIgnore=*/bonus.tickets);
 }
 

@@ -131,15 +131,15 @@ Task<Result<>> GameService::DownloadShopProducts() {
 }
 
 // Exchanges one currency for another, such as points for tickets. Returns the new balances.
-Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string currencyOfferId) {
-  const std::optional<Records::ExchangeItem> item = FindExchangeItem(currencyOfferId);
-  if (!item) co_return Fail("Product with id " + currencyOfferId + " not Found");
+Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string offerId) {
+  const std::optional<Records::ExchangeItem> item = FindExchangeItem(offerId);
+  if (!item) co_return Fail("Product with id " + offerId + " not Found");
   const Payments::RequestSender sendExchangeRequest = [&] {
     const int costCurrencyId = static_cast<int>(item->ex_asset_group_id);
     return SendAndUpdateAccount(
         api.RequestExchange(item->asset_id, item->asset_num, costCurrencyId, item->ex_asset_num));
   };
-  const Payments::Payment payment{.id = "exchange " + currencyOfferId,
+  const Payments::Payment payment{.id = "exchange " + offerId,
                                   .currency = ConvertCurrency(item->ex_asset_group_id),
                                   .cost = item->ex_asset_num};
   co_return co_await Pay(payment, sendExchangeRequest);

@@ -34,21 +34,20 @@ bool IsPaymentResponseComplete(const Response& response) {
 
 // Stores the balances and products in the response to a payment. Fails if the response lacks them.
 template <class Response>
-Result<> GameService::UpdateBalancesAndPremiumOptions(const Response& response, int premiumOptionsEpisodeId) {
+Result<> GameService::UpdateBalancesAndPremiumOptions(const Response& response, int serverEpisodeId) {
   if (!IsPaymentResponseComplete(response))
     return tl::unexpected<Failure>({.message = "invalid response data", .mayHaveBeenProcessed = true});
   if constexpr (requires { response.purchasedLocalProducts; })
-    UpdatePremiumOptions(response.purchasedLocalProducts, premiumOptionsEpisodeId);
+    UpdatePremiumOptions(response.purchasedLocalProducts, serverEpisodeId);
   status = ConvertUserStatus(*response.userStatus);
   return {};
 }
 
 template <class Response>
-Task<Result<>> GameService::SendAndUpdateAccount(Task<Result<Response>> request,
-                                                 int premiumOptionsEpisodeId) {
+Task<Result<>> GameService::SendAndUpdateAccount(Task<Result<Response>> request, int serverEpisodeId) {
   const Result<Response> response = co_await std::move(request);
   if (!response) co_return tl::unexpected(response.error());
-  co_return UpdateBalancesAndPremiumOptions(*response, premiumOptionsEpisodeId);
+  co_return UpdateBalancesAndPremiumOptions(*response, serverEpisodeId);
 }
 
 template <class Response>

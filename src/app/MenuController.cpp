@@ -419,7 +419,7 @@ Task<bool> MenuController::ShowAd(BannerPlacement placement) {
 // Returns a random banner for the placement. Returns nothing if no banner should be shown now.
 std::optional<MenuController::AdBanner> MenuController::ChooseBanner(BannerPlacement placement) const {
   // If balances are shown outside the shop, the player is deciding on a purchase. Don't show an ad then.
-  if (menu.ShowsBalancesOutsideShop() || !adBanners) return std::nullopt;
+  if (menu.AreBalancesEnabledOutsideShop() || !adBanners) return std::nullopt;
   const AdBanner* const banner = PickBanner(*adBanners, placement, environment.random);
   if (!banner) return std::nullopt;
   return *banner;

@@ -35,10 +35,9 @@ Payments::Payments(Environment environment, Account& account) : environment(envi
 
 // --- Payments
 
-// Sends a request that charges the player, unless an earlier attempt has already paid. There are two such
-// cases:
-// - The response to the earlier request was lost, but the server has processed the payment.
-// - The payment was for a chapter, and a later request has failed, so that the chapter hasn't started yet.
+// Sends a request that charges the player, unless an earlier attempt has already paid:
+// - The earlier payment is still pending, and turns out to have been processed.
+// - The payment was for a chapter that hasn't started yet, for example because a later request has failed.
 Task<Result<>> Payments::Pay(Payment payment, RequestSender sendRequest) {
   const AsyncMutex::Guard lock = co_await mutex.Lock(environment.scheduler);
   if (pending) {

@@ -18,10 +18,9 @@ namespace Plotvane {
 ///
 /// The server can't tell a retry from a new payment, so a payment is never simply sent again:
 /// 1. The balance is recorded, and the payment is pending from now on.
-/// 2. The request is sent. If a response arrives, the payment was accepted or refused, and is no longer
-///    pending.
-/// 3. If no response arrives, the balances are fetched. If they have dropped by the price, the server has
-///    processed the payment.
+/// 2. The request is sent. If its outcome is known, the payment is no longer pending.
+/// 3. If the outcome is unknown, because the response was lost or is invalid, the balances are fetched. If
+///    they have dropped by the price, the server has processed the payment.
 /// 4. If the balances can't be fetched either, the payment stays pending. The next payment, reward or log-in
 ///    repeats step 3 before anything else changes the balances.
 ///
@@ -79,9 +78,10 @@ class Payments {
 
   /// Sends a request that charges the player or grants a reward, and updates the account from the response.
   using RequestSender = std::function<Task<Result<>>()>;
-  /// Calls `sendRequest`, which charges the player for `payment`. Succeeds without calling it if an earlier
-  /// payment with the same id was processed but its response was lost. If the outcome of this request can't
-  /// be determined, the failure has `mayHaveBeenProcessed`, and the payment stays pending.
+  /// Calls `sendRequest`, which charges the player for `payment`. Succeeds without calling it if this chapter
+  /// start is already paid, or if a pending payment with the same id turns out to have been processed. If the
+  /// outcome of this request can't be determined, the failure has `mayHaveBeenProcessed`, and the payment
+  /// stays pending.
   Task<Result<>> Pay(Payment payment, RequestSender sendRequest);
   /// Requests a reward and returns the number of points received. Sends the request again if no valid
   /// response has arrived and the player hasn't received any points.

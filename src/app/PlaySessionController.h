@@ -82,8 +82,8 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
     backlogVisible = isNowVisible;
     UpdateMenuButtonsAfterUIChange();
   }
-  void OnQuickTimeGameStartOrEnd(bool isRunning) override {
-    quickTimeVisible = isRunning;
+  void OnQuickTimeGameVisible(bool isNowVisible) override {
+    quickTimeVisible = isNowVisible;
     UpdateMenuButtonsAfterUIChange();
   }
 

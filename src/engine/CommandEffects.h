@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "engine/CommandTimeline.h"
-#include "engine/Module.h"
 #include "resources/LoadableResource.h"
 #include "story/Command.h"
 
@@ -21,8 +20,6 @@ namespace Plotvane {
 /// `TryAddToTimeline`.
 class CommandEffects {
  public:
-  using IsHandled = Engine::Module::IsHandled;
-
   /// Condition for running an effect. A jump fast-forwards through the commands before its target, so that
   /// the scene looks as if they had been played; some effects must not run then.
   enum class RunPolicy {
@@ -79,13 +76,12 @@ class CommandEffects {
          }});
   }
 
-  /// Adds the effect of a command to the timeline, if one is registered for the command's type.
-  IsHandled TryAddToTimeline(CommandTimeline& timeline, const CommandPtr& command,
-                             IResources& resources) const {
+  /// Adds the effect of a command to the timeline. Returns whether an effect is registered for its type.
+  bool TryAddToTimeline(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const {
     const std::size_t index = FindHandler(*command);
-    if (index == handlers.size()) return IsHandled::No;
+    if (index == handlers.size()) return false;
     handlers[index].addToTimeline(timeline, command, resources);
-    return IsHandled::Yes;
+    return true;
   }
 
  private:

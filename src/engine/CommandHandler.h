@@ -26,7 +26,7 @@ class Engine::CommandHandler : public Engine::Module {
       if (auto* handled = dynamic_cast<T*>(command.get())) prepare(*handled);
     }
   }
-  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
     return effects.TryAddToTimeline(timeline, command, resources);
   }
 

@@ -109,20 +109,20 @@ bool CommandTimeline::IsInCurrentSegment(const std::string& entryId) const {
   return position && position->segment == currentSegment;
 }
 
-CommandTimeline::Milliseconds CommandTimeline::GetEnd() const {
+int CommandTimeline::GetEnd() const {
   return selectedSpan ? AddMs(selectedSpan->startMs, selectedSpan->lengthMs)
                       : segments[currentSegment].EndMs();
 }
 
-CommandTimeline::Seconds CommandTimeline::GetEndSeconds() const {
+float CommandTimeline::GetEndSeconds() const {
   return static_cast<float>(GetEnd()) * MsToSeconds;
 }
 
-CommandTimeline::Seconds CommandTimeline::GetTime() const {
+float CommandTimeline::GetTime() const {
   return timeMs > 0 ? static_cast<float>(timeMs) * MsToSeconds : 0;
 }
 
-CommandTimeline::Seconds CommandTimeline::GetRemaining() const {
+float CommandTimeline::GetRemaining() const {
   return std::abs(GetEndSeconds() - GetTime());
 }
 

@@ -16,16 +16,13 @@ struct PlaybackSettings;
 /// The timeline of a state shares ownership of the modules, so a module can outlive its registration.
 class Engine::Module {
  public:
-  /// Whether a module handles a command.
-  enum class IsHandled { No, Yes };
-
   virtual ~Module() = default;
   /// Called with false when `PauseEngine` stops the engine, and with true when the engine resumes.
   virtual void SetActive(bool /*active*/) {}
   /// Requests the resources that the commands need. Called before the timeline of a state is built.
   virtual void PrepareResources(const CommandList& /*commands*/, IResourceRequests& /*requests*/) {}
-  /// Adds the effect of a command to the timeline, if the module handles this type of command.
-  virtual IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) = 0;
+  /// Adds the effect of a command to the timeline. Returns whether the module handles this type of command.
+  virtual bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) = 0;
   /// Called when the engine switches to a new state, again right before the state's first commands run, and
   /// whenever its timeline is replayed from the start.
   virtual void OnStateStart(CommandTimeline& /*timeline*/, const CommandList& /*commands*/,
@@ -69,9 +66,7 @@ class Engine::PlaybackSettingsListener {
 class Engine::View {
  public:
   virtual ~View() = default;
-  /// Position in the order in which the views are drawn.
-  using DrawOrder = int;
-  virtual DrawOrder GetDepth() = 0;
+  virtual int GetDepth() = 0;
   virtual void RenderTo(const std::shared_ptr<RenderTarget>& target) = 0;
   virtual void SetVisible(bool visible) = 0;
 };

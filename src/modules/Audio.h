@@ -21,7 +21,7 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
 
   void SetActive(bool active) override;
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
-  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
     return effects.TryAddToTimeline(timeline, command, resources);
   }
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;

@@ -53,14 +53,13 @@ void BacklogRecorder::UpdateModule(CommandTimeline&, float) {
   AppendPendingText();
 }
 
-BacklogRecorder::IsHandled BacklogRecorder::Apply(CommandTimeline& timeline, const CommandPtr& command,
-                                                  IResources&) {
+bool BacklogRecorder::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) {
   if (auto text = std::dynamic_pointer_cast<Commands::UI::Text>(command)) {
     timeline.AddEvent(text->startTime, [this, &timeline, text](float) { RecordText(timeline, text); });
   }
-  // The event above has no id, but jumps need an entry with the command's id. The engine adds one unless
-  // a module handles the command.
-  return IsHandled::No;
+  // The event above has no id, but jumps need an entry with the command's id. Return false, so that the
+  // engine adds one if no other module does.
+  return false;
 }
 
 // Called when the story shows a text. Stores it as the pending text, which `AppendPendingText` adds to the

@@ -39,7 +39,7 @@ class BacklogRecorder : public Engine::Module {
   std::string GetText();
 
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
-  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
   void UpdateModule(CommandTimeline& timeline, float seconds) override;
 
  private:

@@ -72,9 +72,8 @@ void Content::SetListener(IListener* newListener) {
   listener = newListener ? newListener : &nullListener;
 }
 
-Content::IsHandled Content::Apply(CommandTimeline& timeline, const CommandPtr& command,
-                                  IResources& resources) {
-  return uiHost ? effects.TryAddToTimeline(timeline, command, resources) : IsHandled::No;
+bool Content::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
+  return uiHost && effects.TryAddToTimeline(timeline, command, resources);
 }
 
 // Clears everything that belongs to the previous state.
@@ -255,7 +254,7 @@ void Content::ApplyPlaybackSettings(const PlaybackSettings& settings) {
 
 // --- Drawing, which is left to the UI
 
-Content::DrawOrder Content::GetDepth() {
+int Content::GetDepth() {
   auto* view = dynamic_cast<Engine::View*>(uiHost);
   return view ? view->GetDepth() : 0;
 }

@@ -46,12 +46,12 @@ class Content : public Engine::Module,
   /// Hides the text box and stops the story until the next tap, unless it is already stopped.
   void PauseIfRunning();
 
-  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
   void UpdateModule(CommandTimeline& timeline, float seconds) override;
   std::shared_ptr<Engine::Module> Clone() const override;
 
-  DrawOrder GetDepth() override;
+  int GetDepth() override;
   void RenderTo(const std::shared_ptr<RenderTarget>& target) override;
   void SetVisible(bool visible) override;
 

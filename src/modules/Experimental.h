@@ -15,7 +15,7 @@ class Experimental : public Engine::Module {
   /// Moves the text box by `x` to the right of its position in the layout. Set by the story screen.
   std::function<void(float x)> moveTextBox;
 
-  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
     return effects.TryAddToTimeline(timeline, command, resources);
   }
 

@@ -10,7 +10,7 @@ class General : public Engine::Module {
  public:
   explicit General(Engine& engine);
 
-  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
     return effects.TryAddToTimeline(timeline, command, resources);
   }
 

@@ -16,7 +16,7 @@ class QuickTimeEvents : public Engine::Module {
   const QuickTimeGame& CurrentGame() const { return currentGame; }
 
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
-  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
     return effects.TryAddToTimeline(timeline, command, resources);
   }
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;

@@ -53,7 +53,7 @@ void EmitterInstance::Update(float seconds, ParticleEffect& effect) {
   }
   rotation += seconds * StepsPerSecond * emitter.autoRotation;
   EmitDueBursts(effect);
-  for (const auto& child : children) child->FollowParent(position, rotation);
+  for (const auto& child : children) child->PlaceAtParent(position, rotation);
 }
 
 /// Creates all bursts of particles that have become due since the previous update. An emitter without an

@@ -18,7 +18,7 @@ inline Vec2 UnitVector(float radians) {
 /// `start`. Then it changes from `start` to `end`.
 struct LifetimeCurve {
   float start = 0, end = 0;
-  float fadeInSeconds = 0, startToEndSeconds = 0;
+  float fadeInDuration = 0, durationAfterFadeIn = 0;
 
   /// `fadeInFraction`: the fraction of the lifetime in which the value fades in.
   void SetLifetime(float lifetimeSeconds, float fadeInFraction);
@@ -60,7 +60,7 @@ struct Particle {
   void MoveWithGravity(float seconds, ParticleEffect&);
   void UpdateAppearance(float seconds);
   /// Starts the emitters and sequences for an event of the particle, such as a bounce.
-  void SpawnSubEmitters(const std::vector<BundleData::Spawn>& subEmitters, ParticleEffect&) const;
+  void SpawnForEvent(const std::vector<BundleData::Spawn>& spawns, ParticleEffect&) const;
   /// Marks the particle as dead, and starts the emitters and sequences for its "onComplete" event.
   void Die(ParticleEffect&);
 

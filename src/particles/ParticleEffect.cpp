@@ -28,7 +28,7 @@ std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& s
   if (!instance) return nullptr;
   instance->adoptRotation = spawn.adoptRotation;
   instance->baseRotation = instance->rotation;
-  instance->FollowParent(parentPosition, parentRotation);
+  instance->PlaceAtParent(parentPosition, parentRotation);
   // Track the nesting depth to limit it: `Init` calls `Spawn` for each child, which can have children as
   // well.
   ++spawnDepth;

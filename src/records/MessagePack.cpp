@@ -132,7 +132,7 @@ bool Reader::TryReadNil() {
 
 bool Reader::ReadBool() {
   const std::uint8_t formatByte = ReadFormatByte();
-  if (formatByte != True && formatByte != False) ThrowUnexpectedValue("a boolean");
+  if (formatByte != True && formatByte != False) ThrowError("expected a boolean");
   return formatByte == True;
 }
 
@@ -149,7 +149,7 @@ std::int32_t Reader::ReadInt() {
       return static_cast<std::int32_t>(ReadUnsigned(2));
     case Uint32: {
       const std::uint64_t number = ReadUnsigned(4);
-      if (!std::in_range<std::int32_t>(number)) ThrowUnexpectedValue("a 32-bit integer");
+      if (!std::in_range<std::int32_t>(number)) ThrowError("expected a 32-bit integer");
       return static_cast<std::int32_t>(number);
     }
     case Int8:
@@ -163,7 +163,7 @@ std::int32_t Reader::ReadInt() {
     case Float64:
       return TruncateToInt32(std::bit_cast<double>(ReadUnsigned(8)));
     default:
-      ThrowUnexpectedValue("an integer");
+      ThrowError("expected an integer");
   }
 }
 
@@ -172,7 +172,7 @@ std::int32_t Reader::TruncateToInt32(double number) const {
   using Limits = std::numeric_limits<std::int32_t>;
   const double truncated = std::trunc(number);
   const bool fits = truncated >= Limits::min() && truncated <= Limits::max();
-  if (!fits) ThrowUnexpectedValue("a 32-bit integer");
+  if (!fits) ThrowError("expected a 32-bit integer");
   return static_cast<std::int32_t>(truncated);
 }
 
@@ -193,7 +193,7 @@ std::size_t Reader::ReadStringLength() {
     case Str32:
       return ReadUnsigned(4);
     default:
-      ThrowUnexpectedValue("a string");
+      ThrowError("expected a string");
   }
 }
 
@@ -202,7 +202,7 @@ std::size_t Reader::ReadArraySize() {
   if (IsFixArray(formatByte)) return formatByte - FixArray;
   if (formatByte == Array16) return ReadUnsigned(2);
   if (formatByte == Array32) return ReadUnsigned(4);
-  ThrowUnexpectedValue("an array");
+  ThrowError("expected an array");
 }
 
 std::size_t Reader::ReadMapSize() {
@@ -211,7 +211,7 @@ std::size_t Reader::ReadMapSize() {
   if (formatByte == FixArray) return 0;  // Some servers send an empty map as an empty array.
   if (formatByte == Map16) return ReadUnsigned(2);
   if (formatByte == Map32) return ReadUnsigned(4);
-  ThrowUnexpectedValue("a map");
+  ThrowError("expected a map");
 }
 
 void Reader::ChargeMemoryBudget(std::size_t elementCount, std::size_t elementSize) {
@@ -305,7 +305,7 @@ std::uint64_t Reader::ReadContentSize(std::uint8_t formatByte) {
     case FixExt16:
       return TypeSize + 16;
     default:
-      ThrowUnexpectedValue("a value");
+      ThrowError("expected a value");
   }
 }
 
@@ -328,8 +328,8 @@ const std::uint8_t* Reader::ReadBytes(std::size_t size) {
   return bytes;
 }
 
-void Reader::ThrowUnexpectedValue(std::string_view expected) const {
-  throw Error("expected " + std::string(expected) + " at byte " + std::to_string(valueStart - begin));
+void Reader::ThrowError(std::string_view problem) const {
+  throw Error(std::string(problem) + " at byte " + std::to_string(valueStart - begin));
 }
 
 }  // namespace Plotvane::MessagePack

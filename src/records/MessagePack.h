@@ -78,7 +78,8 @@ class Reader {
   std::size_t ReadStringLength();
   std::uint64_t SkipAndCountChildren();
   std::uint64_t ReadContentSize(std::uint8_t formatByte);
-  [[noreturn]] void ThrowUnexpectedValue(std::string_view expected) const;
+  /// Adds the position of the current value to the message.
+  [[noreturn]] void ThrowError(std::string_view problem) const;
 
   const std::uint8_t* begin;
   const std::uint8_t* next;

@@ -302,8 +302,7 @@ void AssetDownloadProvider::LoadDataImplementation(const std::string& path, cons
   DownloadFile(*entry, onLoaded);
 }
 
-/// Implements `LoadDataWithoutCopy`: passes the content of a file to `onLoaded` without copying it. This
-/// happens immediately if the file is in the cache, otherwise after its download.
+/// Calls `onLoaded` immediately if the file is in the cache, otherwise after its download.
 void AssetDownloadProvider::LoadDataWithoutCopyImplementation(const std::string& path,
                                                               const ByteViewCallback& onLoaded) {
   const ManifestEntry* entry = FindEntry(path);

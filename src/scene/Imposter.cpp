@@ -85,7 +85,7 @@ std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material
   if (!isVisible) return imposter;
 
   const SceneCamera& camera = *object.FindCamera();
-  const ImageArea area = FindImageArea(*bounds, margin, camera.RenderCamera(), screenSize);
+  const ImageArea area = FindImageArea(*bounds, margin, camera.WorldCamera(), screenSize);
   const bool needsFloatRenderTarget = object.NeedsFloatRenderTarget();
   Material material = effect;
   material.blend = BlendState::Premultiplied();
@@ -102,10 +102,10 @@ std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material
   return imposter;
 }
 
-void Imposter::SetProgress(float progress) {
-  constexpr PropertyId progressProperty = "_k";
+void Imposter::SetProgress(float visibility) {
+  constexpr PropertyId visibilityProperty = "_k";
   for (LayerImage& layerImage : layerImages)
-    layerImage.material.Set(progressProperty, std::clamp(progress, 0.0F, 1.0F));
+    layerImage.material.Set(visibilityProperty, std::clamp(visibility, 0.0F, 1.0F));
 }
 
 void Imposter::Draw(Painter& painter, const SceneLayer& layer, const Affine& layerToWorld) const {

@@ -21,9 +21,8 @@ class Imposter {
   static std::shared_ptr<Imposter> Render(TransformNode& object, const Material& effect, float margin,
                                           Graphics& graphics, Vec2 screenSize);
 
-  /// Sets the progress of the transition, from 0 (the object is invisible) to 1 (completely visible). It goes
-  /// from 1 to 0 while an object disappears.
-  void SetProgress(float progress);
+  /// Sets how much of the object the transition shows: from 0 (invisible) to 1 (completely visible).
+  void SetProgress(float visibility);
   void Draw(Painter& painter, const SceneLayer& layer, const Affine& layerToWorld) const;
 
  private:

@@ -49,7 +49,8 @@ class Node {
   /// Sets the combined tint of a layer and the object. Called for the node's own layer or, if it has none,
   /// for every layer.
   virtual void ApplyLayerColor(const SceneLayer& /*tintedLayer*/, const Tint& /*combinedTint*/) {}
-  /// Plays an animation from its start, at its normal speed.
+  /// Plays an animation from its start, at its normal speed. A `DragonbonesNode` only shows the first pose of
+  /// an animation that doesn't loop.
   virtual void Play(const std::string& /*animation*/) {}
   /// Shows a single pose of an animation. `progress`: from 0 for its start to 1 for its end.
   virtual void Animate(const std::string& /*animation*/, float /*progress*/) {}

@@ -4,8 +4,8 @@ namespace Plotvane {
 
 // Moves the dragged object with the pointer. Pressing on an object starts a drag.
 void ObjectDragging::Update(Scene& scene, const FrameInput& input) {
-  const Vec2 world = scene.camera.RenderCamera().ScreenToWorld({input.pointerX, input.pointerY},
-                                                               input.screenWidth, input.screenHeight);
+  const Vec2 world = scene.camera.WorldCamera().ScreenToWorld({input.pointerX, input.pointerY},
+                                                              input.screenWidth, input.screenHeight);
   const Vec2 pointer = scene.camera.WorldToDesignUnits(world);
   if (input.pointerReleased) draggedID.clear();
   if (SceneObject* dragged = scene.FindObject(draggedID)) {

@@ -41,7 +41,7 @@ class Scene2D : public Engine::Module,
   /// The scene is black while the engine is inactive.
   void SetActive(bool active) override { SetVisible(active); }
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
-  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
   void UpdateModule(CommandTimeline& timeline, float seconds) override;
 
@@ -52,7 +52,7 @@ class Scene2D : public Engine::Module,
   /// Returns a pixel within `bounds` at which a tap hits a clickable object, if there is one.
   std::optional<Vec2> FindClickablePixel(const Rect& bounds, int screenWidth, int screenHeight) const;
 
-  DrawOrder GetDepth() override { return 0; }
+  int GetDepth() override { return 0; }
   void SetVisible(bool visible) override;
 
   /// The saved state has the descriptions of objects, but not the objects that are currently in the scene.

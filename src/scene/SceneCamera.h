@@ -56,7 +56,7 @@ class SceneCamera {
   /// Factor that converts lengths from design units to world units.
   float DesignToWorldScale() const { return height > 0 ? 2 * view.size / height : 1; }
   /// The camera that draws the world. It never moves: pans and zooms move the layers instead.
-  const Camera& RenderCamera() const { return view; }
+  const Camera& WorldCamera() const { return view; }
 
  private:
   float width = 0, height = 0;

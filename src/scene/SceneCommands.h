@@ -21,9 +21,8 @@ class SceneCommands {
   /// null.
   std::vector<Scene::PreparedObject> PrepareObjects(const CommandList& commands,
                                                     IResourceRequests* requests) const;
-  /// Adds the effect of a command to the timeline, if it is a command of the scene.
-  CommandEffects::IsHandled TryAddToTimeline(CommandTimeline& timeline, const CommandPtr& command,
-                                             IResources& resources) const;
+  /// Adds the effect of a command to the timeline. Returns false if it isn't a command of the scene.
+  bool TryAddToTimeline(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const;
 
  private:
   /// Passed to the effects of commands. Shares ownership of the scene, because the timeline can outlive its

@@ -84,12 +84,11 @@ void SceneTransitions::PrepareResources(const CommandList& commands, IResourceRe
   }
 }
 
-SceneTransitions::IsHandled SceneTransitions::Apply(CommandTimeline& timeline, const CommandPtr& command,
-                                                    IResources& resources) {
+bool SceneTransitions::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
   const std::optional<TransitionEffect> effect = FindEffect(*command);
-  if (!effect) return IsHandled::No;
+  if (!effect) return false;
   AddTransition(timeline, dynamic_cast<const TransitionCommand&>(*command), *effect, resources);
-  return IsHandled::Yes;
+  return true;
 }
 
 // --- Playing a transition

@@ -31,7 +31,7 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
 
   void SetActive(bool active) override { isVisible = active; }
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
-  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { overlays.clear(); }
   void Reset() override { overlays.clear(); }
 

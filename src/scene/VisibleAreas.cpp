@@ -188,7 +188,7 @@ AreaByLayer FindLayerAreas(const Scene& scene, const Path& cameraPath, const Com
   // Margin for swaying nodes and for easing curves that overshoot.
   constexpr float MarginPerScreenSize = 1 / 8.0F;
   const Vec2 screen = scene.ScreenSize();
-  const auto screenToWorld = scene.camera.RenderCamera()
+  const auto screenToWorld = scene.camera.WorldCamera()
                                  .WorldToScreen(static_cast<int>(screen.x), static_cast<int>(screen.y))
                                  .Inverse();
   const Rect screenArea{0, 0, screen.x, screen.y};

@@ -185,7 +185,6 @@ void AnalyticsService::Flush() {
 
 // --- Attribution
 
-/// Returns the name of the app store. An application id without a fourth part stands for Google Play.
 AnalyticsService::AppStoreName AnalyticsService::StoreName(const std::string& applicationId) {
   constexpr int partsBeforeStore = 3;
   std::size_t start = 0;

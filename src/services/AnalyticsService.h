@@ -61,8 +61,8 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
 
   /// The name by which the attribution service knows an app store.
   using AppStoreName = std::string;
-  /// Returns the name of the app store for which the application was built: the fourth part of its id, such
-  /// as "market" in "net.studio.game.market".
+  /// Returns the name of the app store for which the application was built: the fourth part of the
+  /// application's id, such as "market" in "net.studio.game.market", or "googleplay" if there is none.
   static AppStoreName StoreName(const std::string& applicationId);
 
  private:

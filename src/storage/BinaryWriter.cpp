@@ -140,7 +140,7 @@ class BodyWriter {
     }
   }
 
-  /// Adds the type of a record to `storedTypes`, the list of types at the start of the file. Then collects
+  /// Adds the type of a record to `storedTypes`, the list of types at the start of the body. Then collects
   /// the types and strings of the record's members.
   void CollectRecord(const ValueType& type, const void* value) {
     const auto [recordType, record] = ResolveRecord(type, value);

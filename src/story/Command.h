@@ -16,7 +16,7 @@ namespace Plotvane {
 struct JumpTargets {
   /// Ids of states and commands.
   std::vector<std::string> ids;
-  /// Whether the story doesn't set all targets of the command.
+  /// Whether the story leaves at least one target of the command unset.
   bool hasUnsetTarget = false;
 
   JumpTargets(std::initializer_list<std::optional<std::string>> targets) {

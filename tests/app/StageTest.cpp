@@ -126,8 +126,8 @@ TEST(StageTest, PrefersNativeVideoPlayer) {
       return false;
     }
     void RunOnRenderThread(RenderCallback, int) override {}
-    const BlitFunctions& GetBlitFunctions() override { return library; }
-    BlitFunctions library{};
+    const BlitFunctions& GetBlitFunctions() override { return blitFunctions; }
+    BlitFunctions blitFunctions{};
     std::vector<std::string> calledMethods;
   };
   const TemporaryFolder folder;

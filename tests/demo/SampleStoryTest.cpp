@@ -102,7 +102,7 @@ struct BranchRecorder : Engine::Module {
   /// Ids of the descriptions of which objects were added to the scene.
   Names addedObjects;
 
-  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
     using namespace Commands;
     if (const auto* add = dynamic_cast<Scene2D::AddObject*>(command.get()))
       addedObjects.insert(add->descriptionID);
@@ -116,7 +116,7 @@ struct BranchRecorder : Engine::Module {
       return AddBranches(timeline, *command, {game->nextID, game->failID});
     if (const auto* game = dynamic_cast<QTE::Rythm*>(command.get()))
       return AddBranches(timeline, *command, {game->nextID, game->failID});
-    return IsHandled::No;
+    return false;
   }
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override {
     startedStates.insert(engine.CurrentStateID());
@@ -124,14 +124,14 @@ struct BranchRecorder : Engine::Module {
 
  private:
   /// Adds an event that records the targets when the command is due.
-  IsHandled AddBranches(CommandTimeline& timeline, const Command& command,
-                        const std::vector<Engine::JumpTarget>& targets, const std::string& condition = "") {
+  bool AddBranches(CommandTimeline& timeline, const Command& command,
+                   const std::vector<Engine::JumpTarget>& targets, const std::string& condition = "") {
     timeline.AddEvent(command.id, command.startTime, [this, &timeline, condition, targets](float) {
       const bool isOffered = condition.empty() || engine.CheckCondition(condition);
       if (timeline.IsFastForwarding() || !isOffered) return;
       for (const Engine::JumpTarget& target : targets) branches.insert(target.value_or("nowhere"));
     });
-    return IsHandled::Yes;
+    return true;
   }
 };
 

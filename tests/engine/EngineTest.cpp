@@ -48,13 +48,13 @@ struct RecordingModule : Engine::Module, Engine::InputHandler, Engine::Variables
   void PrepareResources(const CommandList&, IResourceRequests& requests) override {
     if (needsResource) requests.Request<DelayedResource>({"file"}, finishLoading);
   }
-  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
     std::string id = command->id;
     if (id == "broken") throw std::runtime_error("expected by this test");
-    if (id == "marker") return IsHandled::No;
+    if (id == "marker") return false;
     timeline.AddEvent(id, command->startTime, [this, id](float) { events.push_back(id); });
     if (dynamic_cast<const InteractiveCommand*>(command.get())) timeline.AddSegment();
-    return IsHandled::Yes;
+    return true;
   }
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { events.push_back("start"); }
   void UpdateModule(CommandTimeline&, float seconds) override { storyTime += seconds; }
@@ -290,7 +290,7 @@ TEST_F(EngineTest, AssignsMissingPurchaseIDs) {
 
 TEST_F(EngineTest, RegistersOneModulePerType) {
   struct Other : Engine::Module {
-    IsHandled Apply(CommandTimeline&, const CommandPtr&, IResources&) override { return IsHandled::No; }
+    bool Apply(CommandTimeline&, const CommandPtr&, IResources&) override { return false; }
   };
   auto other = std::make_shared<Other>();
   auto newer = std::make_shared<RecordingModule>();

@@ -231,7 +231,7 @@ struct ClickableObject : Engine::Module, Engine::InputHandler {
         CommandEffects::RunPolicy::Always,
         [this](const SetObjectClickable& command) { target = command.nextID; });
   }
-  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
     return effects.TryAddToTimeline(timeline, command, resources);
   }
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { target.reset(); }

@@ -199,10 +199,10 @@ TEST_F(TransitionsTest, LaterCommandsOverrideRunningTransitions) {
 /// Ends a segment of the timeline at each `HideText`, as if the story waited for the player there. The test
 /// continues the story only by jumps.
 struct SegmentModule : Engine::Module {
-  IsHandled Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
-    if (!dynamic_cast<Commands::UI::HideText*>(command.get())) return IsHandled::No;
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
+    if (!dynamic_cast<Commands::UI::HideText*>(command.get())) return false;
     timeline.AddSegment(command->id);
-    return IsHandled::Yes;
+    return true;
   }
 };
 

@@ -78,7 +78,7 @@ struct FakeDevice : AndroidDevice {
   }
   void RunOnRenderThread(RenderCallback callback, int id) override { events.emplace_back(callback, id); }
   const BlitFunctions& GetBlitFunctions() override {
-    static const BlitFunctions library{
+    static const BlitFunctions blitFunctions{
         .NativeVideoPlayerBlit_Create = []() -> void* { return new TextureCopyPtr; },
         .NativeVideoPlayerBlit_Initialize =
             [](void* blit, int width, int height, int source) {
@@ -88,7 +88,7 @@ struct FakeDevice : AndroidDevice {
             },
         .NativeVideoPlayerBlit_Update = [](void* blit) { (*static_cast<TextureCopyPtr*>(blit))->Update(); },
         .NativeVideoPlayerBlit_Destroy = [](void* blit) { delete static_cast<TextureCopyPtr*>(blit); }};
-    return library;
+    return blitFunctions;
   }
   void RunRenderThread() {
     for (const auto& [callback, id] : std::exchange(events, {})) callback(id);

@@ -32,8 +32,8 @@ class StoryEventWriter : public Plotvane::Engine::Module,
 
   void PrepareResources(const Plotvane::CommandList& commands,
                         Plotvane::IResourceRequests& requests) override;
-  IsHandled Apply(Plotvane::CommandTimeline& timeline, const Plotvane::CommandPtr& command,
-                  Plotvane::IResources& resources) override;
+  bool Apply(Plotvane::CommandTimeline& timeline, const Plotvane::CommandPtr& command,
+             Plotvane::IResources& resources) override;
   void OnStateStart(Plotvane::CommandTimeline& timeline, const Plotvane::CommandList& commands,
                     Plotvane::IResources& resources) override;
   void UpdateModule(Plotvane::CommandTimeline& timeline, float seconds) override;

@@ -60,7 +60,7 @@ void Shader::AddFile(std::string name, const std::string& content, const ReadFil
   }
 }
 
-void Shader::AddIncludedFile(const std::string& name, const ReadFile& readFile) {
+void Shader::AddIncludedFile(const std::string& name, const ReadFile& readIncludedFile) {
   const bool isAlreadyIncluded = std::ranges::find(files, name) != files.end();
   if (isAlreadyIncluded) return;
   if (files.size() == MaxFiles) {
@@ -68,7 +68,7 @@ void Shader::AddIncludedFile(const std::string& name, const ReadFile& readFile) 
     source += "#error A shader can have at most " + std::to_string(MaxFiles) + " files\n";
     return;
   }
-  AddFile(name, readFile(name), readFile);
+  AddFile(name, readIncludedFile(name), readIncludedFile);
 }
 
 /// Stores what the line declares, if anything: keywords, the default value of a property, or a texture.

@@ -48,7 +48,7 @@ class Shader {
 
   /// Appends a file and all files that it includes to the source code.
   void AddFile(std::string name, const std::string& content, const ReadFile& readIncludedFile);
-  void AddIncludedFile(const std::string& name, const ReadFile& readFile);
+  void AddIncludedFile(const std::string& name, const ReadFile& readIncludedFile);
   void ParseDeclaration(const std::string& line);
   void ParsePragma(std::istream& tokens);
   void ParseUniform(const std::string& line);

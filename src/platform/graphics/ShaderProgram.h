@@ -46,7 +46,7 @@ class ShaderProgram {
 
   void Link(GLuint vertexShader, GLuint fragmentShader, std::string& error);
   /// Stores the location of "_Transform" in `transformLocation`, and all other uniforms in `uniforms`.
-  void CollectUniforms(const std::vector<ShaderDefault>& defaultValues);
+  void CollectUniforms(const std::vector<ShaderDefault>& defaults);
   Uniform QueryUniform(GLuint index) const;
   void BindUniformBlock();
   static void BindTexture(const Uniform& sampler, const Texture& texture, GLint textureUnit);

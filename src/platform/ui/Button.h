@@ -16,7 +16,7 @@ class Button : public Element {
   void Paint(ElementPainter& painter) const override;
   void Update(float seconds) override;
   bool AcceptsPointer() const override { return true; }
-  bool IsInteractive() const override { return true; }
+  bool IsControl() const override { return true; }
   void OnPointer(const PointerEvent& event) override;
 
   Button() = default;

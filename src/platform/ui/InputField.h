@@ -30,7 +30,7 @@ class InputField : public Element {
   void Paint(ElementPainter& painter) const override;
   void Update(float seconds) override;
   bool AcceptsPointer() const override { return true; }
-  bool IsInteractive() const override { return true; }
+  bool IsControl() const override { return true; }
   bool AcceptsText() const override { return true; }
   void OnPointer(const PointerEvent& event) override;
   void OnText(std::string_view typedText) override;

@@ -101,7 +101,7 @@ std::vector<Element*> FindControls(const ReachableElements& reachable) {
   std::vector<Element*> controls;
   // The frontmost element is the last one of the layout.
   for (Element* element : reachable.elements | std::views::reverse) {
-    if (element->IsInteractive() && element != reachable.overlay) controls.push_back(element);
+    if (element->IsControl() && element != reachable.overlay) controls.push_back(element);
   }
   return controls;
 }
@@ -354,13 +354,13 @@ bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
     Element* const neighbor = FindNeighbor(scope.controls, *current, direction);
     if (neighbor) Select(neighbor);
   } else {
-    Select(FindInitialSelection(scope, direction));
+    Select(FindFirstArrowKeyTarget(scope, direction));
   }
   return true;
 }
 
 // Returns the control that an arrow key selects if none is selected yet.
-Element* KeyboardNavigation::FindInitialSelection(const Scope& scope, Vec2 arrowDirection) const {
+Element* KeyboardNavigation::FindFirstArrowKeyTarget(const Scope& scope, Vec2 arrowDirection) const {
   Element* const initial = FindInitialControl(scope);
   if (!initial) return scope.controls.front();
   // The initial control is already highlighted, so the key moves on from there.

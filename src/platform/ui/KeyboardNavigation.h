@@ -57,7 +57,7 @@ class KeyboardNavigation {
   bool HandleEnterKey();
   bool HandleTabKey(bool isBackwards);
   bool HandleArrowKey(Vec2 direction);
-  Element* FindInitialSelection(const Scope& scope, Vec2 arrowDirection) const;
+  Element* FindFirstArrowKeyTarget(const Scope& scope, Vec2 arrowDirection) const;
   static Element* FindEnterKeyTarget(const Scope& scope, Element* current);
   void CycleSelection(const Scope& scope, const Element& current, bool isBackwards);
   void MoveSelectionToOverlay(const Scope& scope);

@@ -20,8 +20,6 @@ namespace Plotvane::Ui {
 namespace {
 
 constexpr std::string_view LandscapePrefix = "landscape.";
-/// The attribute of a style that names its base style.
-constexpr std::string_view BaseStyleAttribute = "like";
 
 /// Thrown if a file can't be read or has an error.
 struct FileError {
@@ -200,7 +198,7 @@ LayoutReader::Attributes LayoutReader::ReadStyle(const pugi::xml_node& node) con
   for (const auto& attribute : node.attributes()) {
     const std::string_view key = attribute.name();
     if (key == "name") continue;
-    if (key == BaseStyleAttribute) {
+    if (key == "like") {
       const auto base = styles.find(attribute.value());
       if (base == styles.end())
         throw FileError{"unknown style \"" + std::string(attribute.value()) + "\"", node.offset_debug()};

@@ -60,7 +60,7 @@ void ClipDecoder::WaitUntilPrepared() const {
   changed.wait(lock, [this] { return isPrepared; });
 }
 
-bool ClipDecoder::ReplaceFrameOrDelayPlayback(double& playbackSeconds, Image& frame) {
+bool ClipDecoder::ReplaceFrameIfDue(double& playbackSeconds, Image& frame) {
   const std::lock_guard lock(mutex);
   const bool hasChanged = PopLatestDueFrame(playbackSeconds, frame);
   const bool isTooSlow = decodedFrames.empty() && !hasEnded;

@@ -54,8 +54,8 @@ class ClipDecoder {
   /// If a new frame is due at `playbackSeconds`, moves it to `frame` and returns true. `playbackSeconds`: the
   /// time since the first frame, including previous loop iterations. If decoding is too slow, sets it back to
   /// the end of the latest frame, so that the clip falls behind instead of skipping frames.
-  bool ReplaceFrameOrDelayPlayback(double& playbackSeconds, Image& frame);
-  /// Like `ReplaceFrameOrDelayPlayback`, but if decoding is too slow, waits for the frame.
+  bool ReplaceFrameIfDue(double& playbackSeconds, Image& frame);
+  /// Like `ReplaceFrameIfDue`, but if decoding is too slow, waits for the frame.
   bool WaitForFrame(double playbackSeconds, Image& frame);
   /// Seeks to the first frame, which is due at time 0.
   void Restart();

@@ -137,13 +137,13 @@ MediaStream::~MediaStream() {
 
 const AVFrame* MediaStream::DecodeNextFrame() {
   const AVFrame* next = nullptr;
-  while (!next && !hasEnded) next = DecodeNextPacket();
+  while (!next && !hasEnded) next = TryDecodeNextFrame();
   return next;
 }
 
 /// Returns the next frame if the decoder has one ready. Otherwise passes the next packet of the file to the
 /// decoder and returns null.
-const AVFrame* MediaStream::DecodeNextPacket() {
+const AVFrame* MediaStream::TryDecodeNextFrame() {
   if (Av::avcodec_receive_frame(decoder, frame) == 0) {
     ReadFrameTiming();
     return frame;

@@ -29,9 +29,9 @@ class MediaStream {
 
   /// Returns the next frame, which is valid until the next call, or null at the end. Skips corrupt frames.
   const AVFrame* DecodeNextFrame();
-  /// Like `DecodeNextFrame`, but reads at most one packet of the file, so that it returns quickly. Also
-  /// returns null if the packet doesn't complete a frame: call it again until `HasEnded`.
-  const AVFrame* DecodeNextPacket();
+  /// Like `DecodeNextFrame`, but returns quickly: if the decoder has no frame ready, only passes the next
+  /// packet of the file to it and returns null. Call it again until `HasEnded`.
+  const AVFrame* TryDecodeNextFrame();
   bool HasEnded() const { return hasEnded; }
   /// When the latest frame is due, counted from the start of the clip.
   double FrameTimestampInSeconds() const { return frameTimestamp; }

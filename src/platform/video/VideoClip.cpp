@@ -64,8 +64,8 @@ bool VideoClip::TryFinishLoading() {
 
 /// Uploads the video frame for the current time to the texture.
 void VideoClip::UpdateTexture() {
-  const bool hasChanged = output.waitsForDecoder ? decoder->WaitForFrame(time, image)
-                                                 : decoder->ReplaceFrameOrDelayPlayback(time, image);
+  const bool hasChanged =
+      output.waitsForDecoder ? decoder->WaitForFrame(time, image) : decoder->ReplaceFrameIfDue(time, image);
   if (!hasChanged) return;
   if (texture) {
     texture->ReplaceImage(image);

@@ -35,7 +35,7 @@ void FrameLoop::RunFrames(FrameListener& listener, int count) {
 // Handles input, then runs one frame, unless the application is paused.
 void FrameLoop::RunFrame(FrameListener& listener) {
   window.PollInput();
-  PauseOrResume(listener);
+  UpdatePausedState(listener);
   if (paused) {
     std::this_thread::sleep_for(PausePollInterval);
   } else if (options.fixedTimeStep) {
@@ -47,9 +47,9 @@ void FrameLoop::RunFrame(FrameListener& listener) {
   }
 }
 
-// Pauses the loop when the window is hidden, and resumes it when the window is shown again.
-void FrameLoop::PauseOrResume(FrameListener& listener) {
-  const bool shouldPause = window.IsHiddenOrInBackground();
+// Pauses or resumes the loop if the paused state of the window has changed.
+void FrameLoop::UpdatePausedState(FrameListener& listener) {
+  const bool shouldPause = window.IsPaused();
   if (shouldPause == paused) return;
   paused = shouldPause;
   listener.OnPause(paused);

@@ -420,7 +420,7 @@ Input& Window::CurrentInput() {
 bool Window::IsCloseRequested() const {
   return state->isCloseRequested;
 }
-bool Window::IsHiddenOrInBackground() const {
+bool Window::IsPaused() const {
   return state->paused;
 }
 

@@ -49,8 +49,9 @@ class Window {
   Input& CurrentInput();
   /// Whether the player or the system has asked to close the window.
   bool IsCloseRequested() const;
-  /// Whether the window is hidden or, on mobile devices, the application is in the background.
-  bool IsHiddenOrInBackground() const;
+  /// Whether the application is paused: its window was minimized or hidden or, on mobile devices, it is in
+  /// the background. Headless windows never pause.
+  bool IsPaused() const;
 
   /// Prevents the screen saver from starting, or allows it again.
   void KeepScreenOn(bool on);

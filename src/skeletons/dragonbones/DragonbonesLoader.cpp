@@ -43,8 +43,7 @@ void LoadFile(Media& media, KeyedList<std::shared_ptr<const File>>& cache, const
     std::string error;
   };
   const auto result = std::make_shared<Result>();
-  // Returns false if the file can't be parsed. `ProcessFile` then checks whether the cached file is corrupt,
-  // and if so, downloads it again.
+  // If this returns false and the cached file is corrupt, `ProcessFile` downloads the file and tries again.
   const auto parse = [result](std::optional<Bytes> bytes) {
     const std::string text = bytes ? ResourceProvider::DecodeText(*bytes) : "";
     if (!text.empty()) result->file = File::Parse(text, result->error);

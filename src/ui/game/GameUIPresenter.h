@@ -24,7 +24,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
     virtual void OnTextBoxVisible(bool /*isNowVisible*/) {}
     virtual void OnChoicesVisible(bool /*isNowVisible*/) {}
     virtual void OnBacklogVisible(bool /*isNowVisible*/) {}
-    virtual void OnQuickTimeGameStartOrEnd(bool /*isRunning*/) {}
+    virtual void OnQuickTimeGameVisible(bool /*isNowVisible*/) {}
   };
 
   /// Registers the new object as the UI of `content`.
@@ -62,7 +62,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   void ShowMessage(const std::string& title, const std::string& text, Action onClose) override;
   void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo) override;
 
-  DrawOrder GetDepth() override { return 0; }
+  int GetDepth() override { return 0; }
   void RenderTo(const RenderTargetPtr& target) override { view.RenderTo(target); }
   void SetVisible(bool visible) override { view.SetVisible(visible); }
 

@@ -82,8 +82,8 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
 // Sets up the display of the two quick-time games.
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
   Ui::Binder binder(root);
-  BindPressCountElements(binder);
-  BindRhythmElements(binder);
+  BindCountGame(binder);
+  BindRhythmGame(binder);
   layoutErrors += binder.Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
   AddCountdownRing();
@@ -93,7 +93,7 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(ro
 }
 
 // Finds the elements of the game in which the player has to press a number of times before the time is up.
-void QuickTimeUI::BindPressCountElements(Ui::Binder& binder) {
+void QuickTimeUI::BindCountGame(Ui::Binder& binder) {
   binder.Bind("countGame", countGameView)
       .Bind("countHint", countHint)
       .Bind("dial", dial)
@@ -106,7 +106,7 @@ void QuickTimeUI::BindPressCountElements(Ui::Binder& binder) {
 
 // Finds the elements of the game in which the player has to press whenever a note is inside the hit zone. The
 // layout calls the hit zone a mark, and the notes frames.
-void QuickTimeUI::BindRhythmElements(Ui::Binder& binder) {
+void QuickTimeUI::BindRhythmGame(Ui::Binder& binder) {
   binder.Bind("rhythmGame", rhythmGameView)
       .Bind("track", track)
       .Bind("mark", hitZone)
@@ -134,7 +134,7 @@ void QuickTimeUI::Show(const QuickTimeGame& game, float downwardOffset) {
   countGameView->SetActive(std::holds_alternative<CountGame>(game));
   rhythmGameView->SetActive(std::holds_alternative<RhythmGame>(game));
   if (isNewGame) PrepareNewGame();
-  if (const auto* state = std::get_if<CountGame>(&game)) ShowPressCountAndTime(*state);
+  if (const auto* state = std::get_if<CountGame>(&game)) ShowCountGame(*state);
   if (const auto* state = std::get_if<RhythmGame>(&game)) ShowRhythmGame(*state);
 }
 
@@ -146,7 +146,7 @@ void QuickTimeUI::PrepareNewGame() {
 }
 
 // Shows the state of the game in which the player has to press a number of times before the time is up.
-void QuickTimeUI::ShowPressCountAndTime(const CountGame& game) {
+void QuickTimeUI::ShowCountGame(const CountGame& game) {
   if (game.pressCount != shownPressCount) Flash(*countFlash);
   shownPressCount = game.pressCount;
   countText->SetText(std::to_string(game.pressCount));

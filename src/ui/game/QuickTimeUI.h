@@ -22,11 +22,11 @@ class QuickTimeUI {
  private:
   class CountdownRing;
 
-  void BindPressCountElements(Ui::Binder& binder);
-  void BindRhythmElements(Ui::Binder& binder);
+  void BindCountGame(Ui::Binder& binder);
+  void BindRhythmGame(Ui::Binder& binder);
   void AddCountdownRing();
   void PrepareNewGame();
-  void ShowPressCountAndTime(const CountGame& game);
+  void ShowCountGame(const CountGame& game);
   void ShowRhythmGame(const RhythmGame& game);
   void ShowTrackAndHitZone(const RhythmGame& game);
   void ShowNotes(const RhythmGame& game);

@@ -60,8 +60,7 @@ class MenuUI {
 
   void SetRubyHeaderVisible(bool visible);
   void SetTicketHeaderVisible(bool visible);
-  /// Whether at least one of the two balances is shown. Also true while `SetButtonsVisible` hides both.
-  bool ShowsBalancesOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
+  bool AreBalancesEnabledOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
 
   std::function<void()> onMenuOpened;
   /// Called by `CloseMenu` if a menu was open.

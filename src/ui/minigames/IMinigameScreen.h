@@ -21,8 +21,8 @@ class IMinigameScreen {
 
   /// Callbacks to the host, the code that has opened the game.
   struct Host {
-    /// Called when a round starts. The host must call `showResult` once, even if the request fails.
-    std::function<void(ResultCallback showResult)> onRequestResult;
+    /// Called when a round starts. The host must call `passResult` once, even if the request fails.
+    std::function<void(ResultCallback passResult)> onRequestResult;
     /// Called at the end of a round, when the player has seen the result and dismissed it.
     std::function<void()> onResult;
     /// Called when the game has closed.

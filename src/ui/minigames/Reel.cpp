@@ -41,7 +41,7 @@ void Reel::Spin(float turnsPerSecond) {
 }
 
 // Turns the reel of the slot machine to a symbol and stops it there. The symbol then pulses once.
-void Reel::RollTo(int symbolIndex, std::function<void()> onSymbolHighlighted) {
+void Reel::RollTo(int symbolIndex, std::function<void()> onPulsePeak) {
   constexpr float RollSeconds = 1, GrowSeconds = 0.2f, ShrinkSeconds = 0.4f;
   speed = 0;
   targetSymbol = symbolIndex;
@@ -54,7 +54,7 @@ void Reel::RollTo(int symbolIndex, std::function<void()> onSymbolHighlighted) {
                         [this, turns](float progress) { position = Fraction(turns * progress); });
   sequence.AddAnimation(GrowSeconds, Easing::QuadIn,
                         [this](float progress) { middleSymbolScale = 1 + PulseGrowth * progress; });
-  sequence.AddCallback(std::move(onSymbolHighlighted));
+  sequence.AddCallback(std::move(onPulsePeak));
   sequence.AddAnimation(ShrinkSeconds, Easing::QuadOut,
                         [this](float progress) { middleSymbolScale = 1 + PulseGrowth * (1 - progress); });
 }

@@ -19,9 +19,9 @@ class Reel : public Ui::Element {
 
   /// Spins at a constant speed until `RollTo` is called.
   void Spin(float turnsPerSecond);
-  /// Stops the reel with the given symbol in the middle. The symbol is then highlighted: it grows and shrinks
-  /// again. `onSymbolHighlighted` is called when it is largest.
-  void RollTo(int symbolIndex, std::function<void()> onSymbolHighlighted);
+  /// Stops the reel with the given symbol in the middle. The symbol then pulses once: it grows and shrinks
+  /// again. `onPulsePeak` is called when it is largest.
+  void RollTo(int symbolIndex, std::function<void()> onPulsePeak);
   /// Stops immediately, with the first symbol in the middle.
   void Reset();
   void Tick(float seconds);

@@ -131,7 +131,7 @@ TEST(Workers, CallOnDoneIfJobThrowsException) {
   EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return isDone; }));
 }
 
-TEST(Scheduler, AwaitWorkTimesOutIfThereIsNoWork) {
+TEST(Scheduler, WaitForWorkTimesOutIfThereIsNoWork) {
   Scheduler scheduler;
   const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(20);
   EXPECT_FALSE(scheduler.WaitForWork(end));
@@ -142,7 +142,7 @@ TEST(Scheduler, AwaitWorkTimesOutIfThereIsNoWork) {
       << "the next frame is due, even if there is work";
 }
 
-TEST(Scheduler, AwaitWorkReturnsWhenATaskCanContinue) {
+TEST(Scheduler, WaitForWorkReturnsWhenATaskCanContinue) {
   Scheduler scheduler;
   Promise<std::string> first, second;
   std::string received;

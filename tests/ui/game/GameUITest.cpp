@@ -18,7 +18,7 @@ struct FakeListener : GameUIPresenter::IListener {
   std::string GetBacklogText() override { return backlog; }
   void OnChoicesVisible(bool visible) override { areChoicesVisible = visible; }
   void OnBacklogVisible(bool visible) override { isBacklogVisible = visible; }
-  void OnQuickTimeGameStartOrEnd(bool isRunning) override { isQuickTimeVisible = isRunning; }
+  void OnQuickTimeGameVisible(bool visible) override { isQuickTimeVisible = visible; }
 
   int price = 12;
   bool isOwned = false;

@@ -15,7 +15,7 @@ namespace {
 
 using Phase = Jackpot::Phase;
 
-/// Fixture with a jackpot whose requests the test answers through `showResult`, as the server would.
+/// Fixture with a jackpot whose requests the test answers through `passResult`, as the server would.
 class JackpotTest : public Ui::CanvasTest {
  protected:
   void SetUp() override {
@@ -39,7 +39,7 @@ class JackpotTest : public Ui::CanvasTest {
   }
   /// Opens the game and waits until it has faded in.
   void Open() {
-    games.StartGame("slot", {.onRequestResult = [this](auto post) { showResult = std::move(post); },
+    games.StartGame("slot", {.onRequestResult = [this](auto callback) { passResult = std::move(callback); },
                              .onResult = [this] { ++dismissedResults; },
                              .onExit = [this] { ++exits; }});
     WaitSeconds(0.6f);
@@ -48,7 +48,7 @@ class JackpotTest : public Ui::CanvasTest {
   /// Pulls the lever and stops all reels. Returns when the last reel has come to rest.
   void PlayOnce(IMinigameScreen::PlayResult result) {
     TapMachine();
-    showResult(std::move(result));
+    passResult(std::move(result));
     for (int reel = 0; reel < 3; ++reel) TapMachine();
     WaitSeconds(1.7f);
   }
@@ -79,7 +79,7 @@ class JackpotTest : public Ui::CanvasTest {
   Random random{3};
   Minigames games;
   std::unique_ptr<Jackpot> jackpot;
-  IMinigameScreen::ResultCallback showResult;
+  IMinigameScreen::ResultCallback passResult;
   int dismissedResults = 0, exits = 0;
 };
 
@@ -165,7 +165,7 @@ TEST_F(JackpotTest, AllowsAnotherPlayAfterFailedRequest) {
   EXPECT_FALSE(IsShown("exit"));
   TapMachine();
   EXPECT_EQ(CurrentPhase(), Phase::WaitingForResult);
-  showResult({});
+  passResult({});
   EXPECT_EQ(CurrentPhase(), Phase::Idle);
   EXPECT_TRUE(IsShown("exit"));
   EXPECT_TRUE(IsShown("available"));
@@ -194,7 +194,7 @@ TEST_F(JackpotTest, IgnoresTapsWhileUnavailableOrClosing) {
 TEST_F(JackpotTest, ContinuesRoundAfterReopening) {
   Open();
   TapMachine();
-  showResult(IMinigameScreen::PlayResult{20, "seven"});
+  passResult(IMinigameScreen::PlayResult{20, "seven"});
   WaitSeconds(0.4f);
   games.Back();
   WaitSeconds(0.6f);
