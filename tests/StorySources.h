@@ -16,9 +16,11 @@ namespace Plotvane {
 /// definitions COMPILE_STORY and SOURCE_FOLDER and a build that depends on compile-story.
 struct StorySources {
   const TemporaryFolder folder;
-  const std::filesystem::path sources = folder.path / "sources", published = folder.path / "published";
+  const std::filesystem::path sources = folder.path / "sources";
+  /// Contains the compiled story.
+  const std::filesystem::path outputFolder = folder.path / "published";
   /// Folder for `demo-server --files`.
-  const std::filesystem::path package = published / "package";
+  const std::filesystem::path package = outputFolder / "package";
 
   StorySources() { std::filesystem::copy(SOURCE_FOLDER "/tests/cove", sources); }
 
@@ -30,12 +32,12 @@ struct StorySources {
   }
   /// Errors and warnings. Empty if there are none.
   using CompilerMessages = std::string;
-  /// Compiles the story. The result replaces all files in `published`.
-  CompilerMessages Compile() const {
-    std::filesystem::remove_all(published);
+  /// Compiles the story. The result replaces all files in `outputFolder`.
+  CompilerMessages CompileToOutputFolder() const {
+    std::filesystem::remove_all(outputFolder);
     const std::filesystem::path messages = folder.path / "messages";
     const std::string command = "\"" COMPILE_STORY "\" '" + sources.native() +
-                                "' \"" SOURCE_FOLDER "/demo\" '" + published.native() + "' 2> '" +
+                                "' \"" SOURCE_FOLDER "/demo\" '" + outputFolder.native() + "' 2> '" +
                                 messages.native() + "'";
     return std::system(command.c_str()) < 0 ? "can't run compile-story" : Read(messages);
   }

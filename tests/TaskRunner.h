@@ -13,9 +13,13 @@
 
 namespace Plotvane {
 
-/// Starts a task. The returned value is empty until the task has finished.
+/// The result of a task. Empty until the task has finished.
 template <class T>
-std::shared_ptr<const std::optional<T>> StartTask(Scheduler& scheduler, Task<T> task) {
+using PendingResult = std::shared_ptr<const std::optional<T>>;
+
+/// Starts a task and returns immediately.
+template <class T>
+PendingResult<T> StartTask(Scheduler& scheduler, Task<T> task) {
   struct Coroutine {
     static Task<> AwaitAndStoreResult(Task<T> task, std::shared_ptr<std::optional<T>> result) {
       *result = co_await std::move(task);

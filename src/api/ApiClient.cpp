@@ -79,20 +79,21 @@ Task<Result<Response>> ApiClient::SendRequest(Request request, RetryPolicy retry
   return SendRequest<Response>(/*headers=*/{}, std::move(request), retryPolicy);
 }
 
-/// Sends a request, and attaches the pending analytics unless another request is already sending them.
+/// Sends a request together with the pending analytics.
 template <class Response, class Request>
 Task<Result<Response>> ApiClient::SendRequestAndPendingAnalytics(std::vector<HttpHeader> headers,
                                                                  Request request) {
   const bool hasAnalytics = analyticsSink && analyticsSink->HasPendingAnalytics();
   const AsyncMutex::Guard analyticsLock = hasAnalytics ? analyticsMutex.TryLock() : nullptr;
+  // Send only the request if there are no analytics, or if another request is already sending them.
   if (!analyticsLock) co_return co_await SendRequest<Response>(std::move(headers), std::move(request));
 
   headers.push_back({"X-analytics", "1"});
-  // The records stay in the queue until the server has acknowledged them.
+  // Despite its name, `TakePendingAnalytics` doesn't remove the records from the queue.
   request.analyticsCommand = AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
   Result<Response> response = co_await SendRequest<Response>(std::move(headers), std::move(request));
-  // Remove the records that the server has stored. Some responses don't list them: all records are then sent
-  // again.
+  // Remove the records that the server has stored. Some types of responses don't list them. All records then
+  // stay in the queue and are sent again.
   if constexpr (requires { response->analyticsAnswers; }) {
     if (response) analyticsSink->Remove(NonNullElements(response->analyticsAnswers));
   }
@@ -237,6 +238,7 @@ Task<Result<SaveGameProgressResponse>> ApiClient::SaveGameProgress(ProgressPosit
                                                                    OptionalText nickname, float systemVolume,
                                                                    float appVolume) {
   const SaveProgressCommand save = CreateSaveCommand(position);
+  // The server expects the header "X-ignoreError" in this request. It has no effect on this client.
   return SendRequest<SaveGameProgressResponse>(
       {{"X-ignoreError", "1"}},
       SaveGameProgressRequest{
@@ -417,12 +419,13 @@ Task<Result<LogReportResponse>> ApiClient::SendLogReport(std::string message, st
                                         LogReportRequest{LogReportCommand{message, logType, stackTrace}});
 }
 
-/// Sends a command that describes a position in the story, with any number of named values. If a name occurs
-/// several times, only the first value is sent.
+/// Sends a report about a chapter: a description, and any number of named values. If a name occurs several
+/// times, only the first value is sent.
 Task<Result<GenericCommandResponse>> ApiClient::SendGenericCommand(int dramaId, int episodeId, int chapterId,
                                                                    std::string description,
                                                                    Pairs<int> values) {
   GenericCommandRequest request;
+  // In a new request, the command already has the field "id", which contains the command's code.
   Pairs<OptionalText>& fields = *request.command;
   fields.emplace_back("drama_id", std::to_string(dramaId));
   fields.emplace_back("episode_id", std::to_string(episodeId));

@@ -109,8 +109,8 @@ class ApiClient {
   Task<Result<Records::ShopProductsResponse>> GetShopProducts();
   Task<Result<Records::LogReportResponse>> SendLogReport(std::string message, std::string logType,
                                                          std::string stackTrace);
-  /// Sends a command with `values` as additional fields. If the command already has a field with the same
-  /// name, the value is skipped.
+  /// Sends a report about a chapter, with `values` as additional fields. If the report already has a field
+  /// with the same name, the value is skipped.
   Task<Result<Records::GenericCommandResponse>> SendGenericCommand(int dramaId, int episodeId, int chapterId,
                                                                    std::string description,
                                                                    Records::Pairs<int> values);

@@ -207,13 +207,13 @@ Task<> AppController::RunStartup() {
 }
 
 // Logs in with the player's language. If there is no story in this language, lets the player choose another
-// one.
+// language.
 Task<GameService::LoginResult> AppController::LogInAndLoadStory() {
   while (true) {
     co_await RestoreOrAskForLanguage();
     const GameService::LoginResult login = co_await Login();
-    if (login.drama) {
-      story = login.drama;
+    if (login.story) {
+      story = login.story;
       co_return login;
     }
     co_await ShowError("game.noStory");

@@ -77,10 +77,9 @@ Task<bool> AppController::TryReloadShop() {
 
 // Exchanges one currency for another after a tap in the shop.
 Task<> AppController::ExchangeCurrency(GameService::ExchangeOffer offer) {
-  // If the player has too few points, `EnsureBalance` shows a message. For other currencies, the server
-  // checks the balance.
+  // Only points are checked here. For other currencies, the server checks the balance.
   if (offer.costCurrency == Currency::Point) {
-    const bool canPay = menu->EnsureBalance({.points = offer.cost});
+    const bool canPay = menu->CheckBalanceOrShowMessage({.points = offer.cost});
     if (!canPay) co_return;
   }
 

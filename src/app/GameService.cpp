@@ -2,9 +2,9 @@
 
 namespace Plotvane {
 
-GameService::GameService(Environment newEnvironment, ApiSettings settings, ApiClient::Identity identity,
+GameService::GameService(Environment environment, ApiSettings settings, ApiClient::Identity identity,
                          LinkSettings links, AnalyticsService* analytics)
-    : environment(std::move(newEnvironment)),
+    : environment(environment),
       packageName(settings.packageName),
       links(std::move(links)),
       analytics(analytics),

@@ -120,26 +120,26 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
 
 // --- Rewards in points
 
-// Sends a request that rewards the player with points. Returns the response, the number of points received
-// and the new balances.
+// Sends a request that rewards the player with points. Sends it again if no response arrives and the player
+// hasn't received any points. Returns the server's response, the number of points received and the new
+// balances.
 template <class Response>
 Task<Result<GameService::Reward<Response>>> GameService::RequestReward(
-    Task<Result<Response>> (ApiClient::*sendRequest)(), int maxAttempts) {
-  Reward<Response> reward;
-  const Payments::RequestSender sendAndStoreResponse = [this, sendRequest, &reward] {
-    // This also stores the response in `reward`.
-    return SendAndUpdateAccount((api.*sendRequest)(), reward.response);
+    std::function<Task<Result<Response>>()> sendRequest, int maxAttempts) {
+  // Stays empty if the response is lost, even if the player has received the reward.
+  std::optional<Response> receivedResponse;
+  const Payments::RequestSender sendAndStoreResponse = [&] {
+    return SendRequestAndUpdateAccount(sendRequest(), receivedResponse);
   };
   const Result<int> points = co_await payments.RequestRewardPoints(sendAndStoreResponse, maxAttempts);
   if (!points) co_return tl::unexpected(points.error());
-  reward.points = *points;
-  reward.newStatus = status;
-  co_return reward;
+  co_return Reward<Response>{.response = std::move(receivedResponse), .points = *points, .newStatus = status};
 }
 
 // Requests the reward for watching a video ad.
 Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
-  const auto reward = co_await RequestReward(&ApiClient::RequestVideoBonus, MaxAdRewardAttempts);
+  const std::function sendRequest = [this] { return api.RequestVideoBonus(); };
+  const auto reward = co_await RequestReward(sendRequest, MaxAdRewardAttempts);
   if (!reward) co_return tl::unexpected(reward.error());
   const bool isGranted = reward->response ? reward->response->hasBonus : reward->points > 0;
   co_return VideoBonus{.granted = isGranted, .status = reward->newStatus};
@@ -148,7 +148,8 @@ Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
 // Plays a round of the mini-game. The server decides what the player wins.
 Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
   constexpr int MaxAttempts = 1;
-  const auto reward = co_await RequestReward(&ApiClient::RequestMinigameStart, MaxAttempts);
+  const std::function sendRequest = [this] { return api.RequestMinigameStart(); };
+  const auto reward = co_await RequestReward(sendRequest, MaxAttempts);
   if (!reward) co_return tl::unexpected(reward.error());
   if (reward->response) {
     const auto result = reward->response->minigameResult.value_or(Records::MinigameResult());
@@ -162,7 +163,8 @@ Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
 
 // Requests the additional points for watching a video ad after a round of the mini-game.
 Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {
-  const auto reward = co_await RequestReward(&ApiClient::RequestMinigameAdBonus, MaxAdRewardAttempts);
+  const std::function sendRequest = [this] { return api.RequestMinigameAdBonus(); };
+  const auto reward = co_await RequestReward(sendRequest, MaxAdRewardAttempts);
   if (!reward) co_return tl::unexpected(reward.error());
   co_return reward->newStatus;
 }

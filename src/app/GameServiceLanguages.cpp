@@ -71,9 +71,10 @@ std::string GameService::GetLanguageCode(const std::string& languageName) const 
 Task<Result<>> GameService::SetLanguage(std::string languageName) {
   const Records::LanguageEntry* const entry = FindLanguage(languageName);
   if (!entry) co_return Fail("Language not found: " + languageName);
-  // Discard the responses for the loaded story: the next log-in may replace it.
-  resources.reset();
-  prefetchedResources.Discard();
+  // The next log-in loads the latest story in this language. Discard the file list and the prefetched
+  // responses: they belong to the story that was loaded before.
+  fileList.reset();
+  prefetchedFileList.Discard();
   prefetchedProgress.Discard();
   // Each language has its own story.
   if (language != languageName) story.data.reset();

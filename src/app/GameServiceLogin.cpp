@@ -46,12 +46,12 @@ std::shared_ptr<const Drama::DramaData> GetPlayableStory(const StoryPackage& sto
 
 }  // namespace
 
-// Logs the player in, and loads the story in the player's language. `LoginResult::drama` is the story, or
-// null if none can be played.
+// Logs the player in, and loads the story in the player's language. `LoginResult::story` is null if there is
+// no story that can be played.
 Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::string> accountId,
                                                           std::optional<std::string> referrer) {
   if (!language) co_return Fail("Language not set before login");
-  resources.reset();
+  fileList.reset();
   const std::string constantsVersion = LoadConstantsVersion();
   const Result<Records::LoginResponse> response =
       co_await api.Login(accountId, packageName, referrer, constantsVersion, DeviceInfo::GetDeviceName(),
@@ -63,9 +63,9 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   LoginResult result{.constants = GetGameConstants(), .bonus = unseenBonuses, .status = status};
   const Result<> updated = co_await LoadLatestStoryVersion(*response->dramaInfo);
   if (!updated) co_return tl::unexpected(updated.error());
-  result.drama = GetPlayableStory(story);
+  result.story = GetPlayableStory(story);
   // The player sees the bonuses when the story starts. If there is no story, keep them for the next log-in.
-  if (result.drama) unseenBonuses = {};
+  if (result.story) unseenBonuses = {};
   co_return result;
 }
 
@@ -88,8 +88,8 @@ Task<Result<>> GameService::LoadLatestStoryVersion(Records::DramaInfo storyInfo)
   if (loaded) co_return loaded;
 
   story = previousStory;
-  // The list may already contain the files of the new version.
-  resources.reset();
+  // Discard the list of the story's files: it may already contain the files of the new version.
+  fileList.reset();
   if (!story.IsLoaded()) co_return loaded;
   Log::Warning("Unable to load the latest version of the story: " + loaded.error().message);
   co_return Result<>();
@@ -116,6 +116,8 @@ void GameService::ApplyLoginResponse(const Records::LoginResponse& response) {
 
   if (onLoggedIn) onLoggedIn(status.userId);
   saveVersions.LoadFromFile(*language, status.userId);
+  // If the response to the last payment was lost, the new balances show whether the payment was processed.
+  // Ignore the tickets of the log-in bonus, which are included in the balances.
   payments.ResolvePendingPaymentFromLoginBalances(/*bonusTicketsToIgnore=*/bonus.tickets);
 }
 

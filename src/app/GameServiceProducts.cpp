@@ -84,19 +84,19 @@ Task<Result<GameService::PremiumOptionPurchase>> GameService::RequestLocalPurcha
   const std::optional<PremiumOption> option = FindPremiumOption(premiumOptionId);
   if (!option) co_return Fail("Local product not found");
   const Payments::RequestSender sendPurchaseRequest = [&] {
-    return SendAndUpdateAccount(api.RequestLocalPurchase(premiumOptionId, count, option->dramaId,
-                                                         option->serverEpisodeId, option->chapterId),
-                                option->serverEpisodeId);
+    return SendRequestAndUpdateAccount(api.RequestLocalPurchase(premiumOptionId, count, option->dramaId,
+                                                                option->serverEpisodeId, option->chapterId),
+                                       option->serverEpisodeId);
   };
   const Payments::Payment payment{.id = "product " + premiumOptionId, .productId = premiumOptionId};
-  const Result<UserStatus> newStatus = co_await Pay(payment, sendPurchaseRequest);
+  const Result<UserStatus> newStatus = co_await ChargePlayer(payment, sendPurchaseRequest);
   if (!newStatus) co_return tl::unexpected(newStatus.error());
   co_return PremiumOptionPurchase{*GetLocalProducts(), *newStatus};
 }
 
-Task<Result<GameService::UserStatus>> GameService::Pay(Payments::Payment payment,
-                                                       Payments::RequestSender sendRequest) {
-  const Result<> paid = co_await payments.Pay(std::move(payment), std::move(sendRequest));
+Task<Result<GameService::UserStatus>> GameService::ChargePlayer(Payments::Payment payment,
+                                                                Payments::RequestSender sendPurchaseRequest) {
+  const Result<> paid = co_await payments.ChargePlayer(std::move(payment), std::move(sendPurchaseRequest));
   if (!paid) co_return tl::unexpected(paid.error());
   co_return status;
 }
@@ -136,13 +136,13 @@ Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string o
   if (!item) co_return Fail("Product with id " + offerId + " not Found");
   const Payments::RequestSender sendExchangeRequest = [&] {
     const int costCurrencyId = static_cast<int>(item->ex_asset_group_id);
-    return SendAndUpdateAccount(
+    return SendRequestAndUpdateAccount(
         api.RequestExchange(item->asset_id, item->asset_num, costCurrencyId, item->ex_asset_num));
   };
   const Payments::Payment payment{.id = "exchange " + offerId,
                                   .currency = ConvertCurrency(item->ex_asset_group_id),
                                   .cost = item->ex_asset_num};
-  co_return co_await Pay(payment, sendExchangeRequest);
+  co_return co_await ChargePlayer(payment, sendExchangeRequest);
 }
 
 // An offer's id is its index in the list.

@@ -74,8 +74,8 @@ struct GameServiceRecords {
   };
 
   struct LoginResult {
-    /// The story, which the server calls a drama. Null if there is none in the selected language.
-    std::shared_ptr<const Drama::DramaData> drama;
+    /// Null if there is no story in the selected language.
+    std::shared_ptr<const Drama::DramaData> story;
     GameConstants constants;
     LoginBonus bonus;
     UserStatus status;

@@ -44,15 +44,16 @@ Result<> GameService::UpdateBalancesAndPremiumOptions(const Response& response, 
 }
 
 template <class Response>
-Task<Result<>> GameService::SendAndUpdateAccount(Task<Result<Response>> request, int serverEpisodeId) {
+Task<Result<>> GameService::SendRequestAndUpdateAccount(Task<Result<Response>> request,
+                                                        int episodeOfPremiumOptions) {
   const Result<Response> response = co_await std::move(request);
   if (!response) co_return tl::unexpected(response.error());
-  co_return UpdateBalancesAndPremiumOptions(*response, serverEpisodeId);
+  co_return UpdateBalancesAndPremiumOptions(*response, episodeOfPremiumOptions);
 }
 
 template <class Response>
-Task<Result<>> GameService::SendAndUpdateAccount(Task<Result<Response>> request,
-                                                 std::optional<Response>& receivedResponse) {
+Task<Result<>> GameService::SendRequestAndUpdateAccount(Task<Result<Response>> request,
+                                                        std::optional<Response>& receivedResponse) {
   Result<Response> response = co_await std::move(request);
   if (!response) co_return tl::unexpected(response.error());
   const Result<> updated = UpdateBalancesAndPremiumOptions(*response);

@@ -104,14 +104,15 @@ class MenuController : public GameServiceRecords {
   struct Price {
     int rubies = 0, tickets = 0, points = 0;
   };
-  /// Returns whether the player can pay the price. If not, opens a dialog that says which currency is
-  /// missing. For rubies and tickets, the dialog leads to the shop and shows the text with the key
-  /// `messageKey`, or a default message if that is empty.
-  bool EnsureBalance(const Price& price, const std::string& messageKey = "");
-  /// Like `EnsureBalance`, with the price in each currency as separate arguments.
+  /// Returns whether the player can pay the price. If not, shows a message that says which currency is
+  /// missing. For rubies and tickets, the message also offers to open the shop, and `messageKey` is the key
+  /// of its text. If the key is empty, a default text is shown.
+  bool CheckBalanceOrShowMessage(const Price& price, const std::string& messageKey = "");
+  /// Like `CheckBalanceOrShowMessage`, with the price in each currency as separate arguments.
   bool CheckRequiredAssets(int rubyPrice, int ticketPrice, int pointPrice,
                            const std::string& messageKey = "") {
-    return EnsureBalance({.rubies = rubyPrice, .tickets = ticketPrice, .points = pointPrice}, messageKey);
+    return CheckBalanceOrShowMessage({.rubies = rubyPrice, .tickets = ticketPrice, .points = pointPrice},
+                                     messageKey);
   }
 
   // Functions that show dialogs. Each task ends when the player has closed the dialog.

@@ -55,7 +55,9 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void OnInput(const Engine::JumpTarget& nextCommandId) override;
   bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
                 const std::string& productId) override;
-  void OnYesNoAnswer(const std::string& nextCommandId) override { SaveAndUploadPosition(nextCommandId); }
+  void OnContinueAfterYesNoDialog(const std::string& nextCommandId) override {
+    SaveAndUploadPosition(nextCommandId);
+  }
   void OnChapterEnd(const std::string& endCommandId) override;
   void OnJumpToChapter(const std::string& jumpCommandId, const std::string& nextChapterId) override;
   void OnPause(bool paused) override;
@@ -82,7 +84,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
     backlogVisible = isNowVisible;
     UpdateMenuButtonsAfterUIChange();
   }
-  void OnQuickTimeGameVisible(bool isNowVisible) override {
+  void OnQuickTimeEventVisibilityChanged(bool isNowVisible) override {
     quickTimeVisible = isNowVisible;
     UpdateMenuButtonsAfterUIChange();
   }
@@ -90,8 +92,8 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void HideHeadersAndMenuButtons();
   /// Called when a part of the game UI, such as the text box, was shown or hidden.
   void UpdateMenuButtonsAfterUIChange();
-  /// Shows or hides the menu buttons while the player decides how to continue after a chapter.
-  void SetMenuButtonsVisibleAtChapterEnd(bool visible) {
+  /// Shows or hides the menu buttons at the end of a chapter, while the player decides how to continue.
+  void SetMenuButtonsVisible(bool visible) {
     chapterEndVisible = visible;
     UpdateMenuButtonsAfterUIChange();
   }

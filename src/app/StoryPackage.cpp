@@ -4,7 +4,7 @@
 
 namespace Plotvane {
 
-const StoryPackage::Episode* StoryPackage::FindEpisode(const std::optional<std::string>& episodeId) const {
+const StoryPackage::Episode* StoryPackage::FindEpisode(const std::string& episodeId) const {
   if (!IsLoaded()) return nullptr;
   const std::vector<Episode>& episodes = data->drama->episodes;
   const auto episode = std::ranges::find(episodes, episodeId, &Episode::id);
@@ -64,7 +64,7 @@ std::size_t StoryPackage::RecordedEpisodeIndex(const Records::ProgressRecord& re
   return static_cast<std::size_t>(record.story_id) - 1;
 }
 
-std::optional<StoryPackage::ChapterPosition> StoryPackage::FindRecordedChapter(
+std::optional<StoryPackage::ChapterPosition> StoryPackage::FindChapterByRecordedNumber(
     const Records::ProgressRecord& record) const {
   const auto last = FindFinalChapterOfEpisode(record);
   // `chapter_id` is the chapter's number, counted from 1.

@@ -26,8 +26,8 @@ struct StoryPackage {
   std::shared_ptr<Data::DramaData> data;
 
   bool IsLoaded() const { return data && data->drama; }
-  /// Returns null if the id is missing or unknown, or if no story is loaded.
-  const Episode* FindEpisode(const std::optional<std::string>& episodeId) const;
+  /// Returns null if the id is unknown, or if no story is loaded.
+  const Episode* FindEpisode(const std::string& episodeId) const;
   /// Returns the first episode if the id is unknown. Returns null if no story is loaded.
   const Episode* FindEpisodeOrFirst(const std::string& episodeId) const;
   /// Returns nothing if the id is missing or unknown, or if no story is loaded.
@@ -48,7 +48,7 @@ struct StoryPackage {
   const Chapter& ChapterAt(const ChapterPosition& position) const;
   /// Finds a chapter by the episode and the chapter number in a save from the server. After an update of the
   /// story, this can be a different chapter from the saved one.
-  std::optional<ChapterPosition> FindRecordedChapter(const Records::ProgressRecord& record) const;
+  std::optional<ChapterPosition> FindChapterByRecordedNumber(const Records::ProgressRecord& record) const;
   /// Returns the last chapter of the record's episode. Returns nothing if the story no longer has that
   /// episode.
   std::optional<ChapterPosition> FindFinalChapterOfEpisode(const Records::ProgressRecord& record) const;

@@ -21,14 +21,14 @@ struct DecodedFile {
 
 StoryPlayer::StoryPlayer(const Services& services, Scheduler& scheduler)
     : content(std::make_shared<Content>(engine)),
-      experimental(std::make_shared<Experimental>()),
+      experimentalCommands(std::make_shared<Experimental>()),
       services(services),
       scheduler(scheduler) {
   // The id changes when the files come from another source. The next state then reloads all images and
   // sounds.
   engine.getFileSourceId = [&files = services.files] { return files.GetSourceId(); };
   engine.RegisterModule(std::make_shared<General>(engine));
-  engine.RegisterModule(experimental);
+  engine.RegisterModule(experimentalCommands);
   // Placed before the other modules, so that it receives taps first.
   engine.RegisterModule(content, /*replaceExisting=*/false, /*order=*/-100);
 }

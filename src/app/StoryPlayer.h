@@ -40,7 +40,7 @@ class StoryPlayer {
 
   Engine engine;
   const std::shared_ptr<Content> content;
-  const std::shared_ptr<Experimental> experimental;
+  const std::shared_ptr<Experimental> experimentalCommands;
   /// The texts shown so far. Replaced for each chapter.
   std::shared_ptr<BacklogRecorder> backlog;
 

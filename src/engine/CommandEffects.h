@@ -57,7 +57,7 @@ class CommandEffects {
   /// Commands that wait for the player must also derive from `InteractiveCommand`. The engine looks for that
   /// type when it places texts and resumes saved games.
   template <class CommandType, class Effect>
-  void RegisterBlockingCommand(Effect effect) {
+  void RegisterBlockingEffect(Effect effect) {
     RegisterCommandHandler<CommandType>(
         [=](CommandTimeline& timeline, const std::shared_ptr<CommandType>& command, IResources& resources) {
           AddEvent(timeline, command, resources, RunPolicy::NotInFastForward, effect);

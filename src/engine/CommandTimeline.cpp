@@ -25,7 +25,7 @@ void CommandTimeline::Clear() {
     return;
   }
   segments.assign(1, TimelineSegment(/*startMs=*/0));
-  objectUsedByCallbacks.reset();
+  callbackContext.reset();
   droppedEventIds.clear();
   currentSegment = 0;
   timeMs = 0;
@@ -56,8 +56,8 @@ void CommandTimeline::AddEvent(const std::string& id, const std::string& conditi
 }
 
 // Adds an interpolation: while it is running, each frame calls `callback` with the progress, which goes from
-// 0 to 1. If the callback depends on the positions of other objects, pass an `order` above 0: it is then
-// called again after all objects have moved.
+// 0 to 1. If the callback depends on the positions of other objects, pass an `order` above 0. Each frame then
+// calls it twice: in its normal place, and once more after all objects have moved.
 void CommandTimeline::AddLerp(const std::string& id, float startSeconds, float durationSeconds,
                               LerpCallback callback, int order) {
   const int durationMs = ToMs(durationSeconds);
@@ -140,9 +140,9 @@ void CommandTimeline::PlaySegmentFromStart(int toMs) {
   Advance(BeforeStartMs, ClampToSpan(toMs));
 }
 
-// Advances the clock by the duration of a frame, and plays everything that is due by then. The clock stops at
-// the end of the current segment or, after `SetSpan`, of the selected part. If that part is a loop, the clock
-// continues at its start.
+// Advances the clock by the duration of a frame, and plays everything that is due by then. At the end of the
+// current segment, which is a section of the timeline, the clock stops until a jump leads to another segment.
+// `SetSpan` can limit playback to a part of the segment, and can repeat this part in a loop.
 void CommandTimeline::Tick(float seconds) {
   const int newTimeMs = AddMs(timeMs, ToMs(speed * seconds));
   // Events can't be undone. To run backwards, play the current segment from its start up to the earlier time.
@@ -154,23 +154,26 @@ void CommandTimeline::Tick(float seconds) {
   }
 
   const int endMs = GetEnd();
+  const bool isLoop = selectedSpan && selectedSpan->loop;
   if (newTimeMs <= endMs) {
     Advance(timeMs, newTimeMs);
-  } else if (selectedSpan && selectedSpan->loop) {
-    const int loopTimeMs = WrapIntoLoop(newTimeMs, *selectedSpan);
-    // In a loop without duration, the clock stands still. Don't play the same events in every frame.
-    const bool isStandingStill = selectedSpan->lengthMs == 0 && loopTimeMs == timeMs;
-    if (!isStandingStill) PlaySegmentFromStart(loopTimeMs);
+  } else if (isLoop) {
+    RestartLoop(*selectedSpan, newTimeMs);
   } else if (timeMs < endMs) {
     Advance(timeMs, endMs);
   }
 }
 
-// Returns the time at which a loop continues when the clock has passed its end. Example: in a loop from 1000
-// to 3000 ms, 3200 ms becomes 1200 ms.
-int CommandTimeline::WrapIntoLoop(int newTimeMs, const Span& loop) {
-  if (loop.lengthMs == 0) return loop.startMs;
-  return loop.startMs + (newTimeMs - loop.startMs) % loop.lengthMs;
+// Continues a loop at its start when the clock has passed its end. Example: in a loop from 1000 to 3000 ms,
+// the clock continues at 1200 ms instead of 3200 ms.
+void CommandTimeline::RestartLoop(const Span& loop, int newTimeMs) {
+  if (loop.lengthMs > 0) {
+    const int timeInLoopMs = (newTimeMs - loop.startMs) % loop.lengthMs;
+    PlaySegmentFromStart(loop.startMs + timeInLoopMs);
+  } else if (timeMs != loop.startMs) {
+    // A loop without duration is played only once. Otherwise, each frame would repeat the same events.
+    PlaySegmentFromStart(loop.startMs);
+  }
 }
 
 void CommandTimeline::SetTime(float seconds) {
@@ -190,21 +193,23 @@ int CommandTimeline::ClampToSpan(int newTimeMs) const {
   return newTimeMs < startMs ? startMs : std::min(newTimeMs, GetEnd());
 }
 
-// Plays the rest of the current segment (or of the part selected with `SetSpan`) at once, for example because
-// the player has tapped during an animation. Returns false if the clock was already at the end.
+// Plays the rest of the current segment, which is a section of the timeline, at once: for example because the
+// player has tapped during an animation. After `SetSpan`, plays only the rest of the selected part. Returns
+// false if the clock was already at the end.
 bool CommandTimeline::FinishSpan() {
   const int endMs = GetEnd();
-  const bool isBeforeEnd = timeMs < endMs;
   // If nothing has been played yet, the events at 0 ms are due, too.
   const int fromMs = hasStarted ? timeMs : BeforeStartMs;
-  if (fromMs != endMs) {
-    hasStarted = true;
-    RunWithDeferredJumps([&] {
-      FastForwardEntries(segments[currentSegment].Entries(), fromMs, endMs, isPlaybackCanceled);
-      timeMs = endMs;
-    });
-  }
-  return isBeforeEnd;
+  if (fromMs == endMs) return false;
+
+  // If the end is at 0 ms, the first call plays the events there without moving the clock.
+  const bool movesClock = timeMs < endMs;
+  hasStarted = true;
+  RunWithDeferredJumps([&] {
+    FastForwardEntries(segments[currentSegment].Entries(), fromMs, endMs, isPlaybackCanceled);
+    timeMs = endMs;
+  });
+  return movesClock;
 }
 
 void CommandTimeline::SeekToEnd() {

@@ -44,8 +44,8 @@ void CommandTimeline::PerformJump(const JumpRequest& jump) {
     } else {
       JumpToStart(jump.playAfterJump);
     }
-    // If the jump has replayed the event that requested it, the event has requested the same jump again.
-    // Ignore this request: performing it could cause an infinite loop.
+    // The jump may go back to before the event that requested it. That event then runs again and requests the
+    // same jump. Ignore this request to avoid an infinite loop.
     const bool isRequestedAgain = deferredJump && deferredJump->targetID == jump.targetID;
     if (isRequestedAgain) deferredJump.reset();
   });
@@ -60,13 +60,15 @@ void CommandTimeline::JumpToStart(bool playAfterJump) {
   PlayEntries(entries, BeforeStartMs, /*toMs=*/0, isPlaybackCanceled);
 }
 
-// Jumps to the entry with this id, if there is one.
+// Jumps to the entry with this id, if there is one. `playAfterJump`: false if the story must stop at the
+// target.
 void CommandTimeline::JumpToEntry(const std::string& id, bool playAfterJump) {
   if (id.empty()) return;
   const std::optional<EntryPosition> target = FindEntry(id);
   if (!target) return;
 
-  // The current segment is already playing: just let it continue.
+  // The timeline consists of segments. A jump within the current one is needed only to stop at the target:
+  // otherwise, the segment just continues to play.
   const bool isInCurrentSegment = target->segment == currentSegment;
   if (isInCurrentSegment && playAfterJump) return;
 
@@ -74,15 +76,16 @@ void CommandTimeline::JumpToEntry(const std::string& id, bool playAfterJump) {
   if (isForwardJump) {
     segments[target->segment].enteredFrom = currentSegment;
     PlayRestOfSegment(PlayMode::FinishSegment);
-    FastForwardTo(*target, /*firstSegment=*/currentSegment + 1, playAfterJump);
+    FastForwardTo(*target, /*startSegment=*/currentSegment + 1, playAfterJump);
   } else {
-    // Events can't be undone. To go back, play the timeline again from its start.
-    FastForwardTo(*target, /*firstSegment=*/0, playAfterJump);
+    // The target is in an earlier segment or in the current one. Events can't be undone, so play the timeline
+    // again from its start.
+    FastForwardTo(*target, /*startSegment=*/0, playAfterJump);
   }
 }
 
-// Continues a saved game at the entry `entryId`. `segmentPath`: the indexes of the segments that the player
-// went through to get there.
+// Continues a saved game at the entry `entryId`. `segmentPath`: the indexes of the segments (sections of the
+// timeline) that the player went through to get there.
 void CommandTimeline::Resume(const std::string& entryId, const std::vector<std::size_t>& segmentPath) {
   StoreSegmentPath(segmentPath);
   const std::optional<EntryPosition> target = FindEntry(entryId);
@@ -90,7 +93,7 @@ void CommandTimeline::Resume(const std::string& entryId, const std::vector<std::
   if (!target || target->segment == 0) return;
   RunWithDeferredJumps([&] {
     PlayRestOfSegment(PlayMode::ReplaySegment);
-    FastForwardTo(*target, /*firstSegment=*/currentSegment + 1, /*playAfterJump=*/true);
+    FastForwardTo(*target, /*startSegment=*/currentSegment + 1, /*playAfterJump=*/true);
   });
 }
 
@@ -110,20 +113,22 @@ void CommandTimeline::PlayRestOfSegment(PlayMode newMode) {
   FinishSpan();
 }
 
-// Moves the clock to the target. Before that, plays all entries from the start of `firstSegment` to the
-// target, because they place the objects of the scene. Segments that the player didn't read on the way to the
-// target, such as the other branch of a choice, are played with `SkipSegment`: their texts and assignments
-// have no effect.
-void CommandTimeline::FastForwardTo(const EntryPosition& target, std::size_t firstSegment,
+// Plays everything from the start of `startSegment` up to the target at once, and moves the clock to the
+// target. `playAfterJump`: false if the story must stop there.
+//
+// Segments are sections of the timeline. The player hasn't read all of them on the way to the target, for
+// example not the other branch of a choice. The unread ones only place their objects in the scene: their
+// texts and assignments are ignored.
+void CommandTimeline::FastForwardTo(const EntryPosition& target, std::size_t startSegment,
                                     bool playAfterJump) {
   std::span<const TimelineEntry> targetEntries = segments[target.segment].Entries();
   const int targetMs = targetEntries[target.entry].startMs;
 
-  const std::set<std::size_t> path = GetSegmentPathTo(target.segment);
-  for (std::size_t i = firstSegment; i < target.segment; ++i) {
-    const PlayMode segmentMode = path.contains(i) ? PlayMode::ReplaySegment : PlayMode::SkipSegment;
-    // Play up to `targetMs`, not only to the segment's end: callbacks are told how late they run, so that
-    // sounds which would have ended by now don't play.
+  const std::set<std::size_t> readSegments = GetSegmentPathTo(target.segment);
+  for (std::size_t i = startSegment; i < target.segment; ++i) {
+    const PlayMode segmentMode = readSegments.contains(i) ? PlayMode::ReplaySegment : PlayMode::SkipSegment;
+    // Pass the time of the target. Each callback then knows how long ago it was due, and sounds that would
+    // have ended by now don't play.
     FastForwardSegment(i, segmentMode, segments[i].Entries(), targetMs);
   }
 
@@ -151,7 +156,7 @@ std::set<std::size_t> CommandTimeline::GetSegmentPathTo(std::size_t targetSegmen
 }
 
 // Decides what happens to the entries that are still due when a callback requests a jump. It depends on the
-// target:
+// segment (the section of the timeline) that contains the target:
 // - an earlier segment: they are canceled, and played when the clock reaches them again
 // - a later segment: they are fast-forwarded, like the rest of the current segment
 // - the current segment: they are played normally

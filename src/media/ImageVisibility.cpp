@@ -31,7 +31,7 @@ PixelRange ExtendToBlocks(float relativeStart, float relativeLength, int sidePix
 
 /// Merges the visible areas and the sizes on screen: returns the bounding box of both areas and the larger
 /// size.
-ImageVisibility ImageVisibility::Unite(const ImageVisibility& other) const {
+ImageVisibility ImageVisibility::CombinedWith(const ImageVisibility& other) const {
   const Vec2 largerSize{std::max(sizeOnScreen.x, other.sizeOnScreen.x),
                         std::max(sizeOnScreen.y, other.sizeOnScreen.y)};
   if (area.IsEmpty()) return {largerSize, other.area};

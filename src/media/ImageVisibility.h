@@ -16,7 +16,7 @@ struct ImageVisibility {
   static ImageVisibility WholeImageAtFullSize() { return {}; }
 
   /// Returns the bounding box of both areas and the larger size on screen.
-  ImageVisibility Unite(const ImageVisibility& other) const;
+  ImageVisibility CombinedWith(const ImageVisibility& other) const;
 };
 
 /// Returns the scale at which an image must be loaded to look sharp at this size on screen: 16 for its full

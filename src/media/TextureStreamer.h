@@ -57,13 +57,15 @@ class TextureStreamer {
     /// again. Missing areas are then loaded in the background.
     bool mustBeDownloaded = false;
 
-    /// Whether this entry can be removed: its texture has been destroyed and no callback is pending.
-    /// Callbacks can outlive the texture, because an image can have several textures.
-    bool IsUnused() const { return texture && texture->expired() && callbacks.empty(); }
     /// Returns null if the image hasn't been loaded yet or its texture has been destroyed.
     TexturePtr GetTexture() const { return texture ? texture->lock() : nullptr; }
   };
 
+  /// Whether the entry of an image can be removed: its texture has been destroyed and no callback is pending.
+  /// Callbacks can outlive the texture, because an image can have several textures.
+  static bool IsUnused(const StreamedImage& image) {
+    return image.texture && image.texture->expired() && image.callbacks.empty();
+  }
   /// Returns null if the image has no entry in `images`.
   StreamedImage* FindImage(const std::string& path);
   void RequestPixels(const std::string& path, const ImageVisibility& visibility);

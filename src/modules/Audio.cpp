@@ -50,9 +50,10 @@ void RequestDecodedClip(const std::string& name, IResourceRequests& requests, Me
 
 }  // namespace
 
-// Registers the effect of each audio command. A jump can replay the commands of a state, which is a section
-// of the chapter. `Always` then repeats the effect, so that the right loops play after the jump.
-// `OncePerState` doesn't repeat it: sound effects and voices play only once.
+// Registers the effect of each audio command. If the story jumps to another command, the commands before it
+// can run again. Effects with `Always` are then repeated, so that the right music and ambience play after the
+// jump. Effects with `OncePerState` aren't: sound effects and voices play only once in each state, which is a
+// section of the chapter.
 Audio::Audio(Engine& engine, Media& media)
     : engine(engine),
       media(media),
@@ -89,7 +90,7 @@ void Audio::SetActive(bool active) {
   voices.SetPaused(!active);
 }
 
-// Requests the audio files that the commands of the next state need.
+// Requests the audio files that the commands of the next state (a section of the chapter) need.
 void Audio::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
   for (const CommandPtr& command : commands) {
     const auto* play = dynamic_cast<const PlayCommand*>(command.get());
@@ -146,8 +147,9 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
   isStopPending = false;
   if (clip->Name() == ClipName()) {
     if (clip != source.Clip()) SwitchToReloadedClip(std::move(clip));
-    // If this clip was fading, it returns to full volume. From silence, this takes the whole time.
-    ContinueCurrentClip(fadeSeconds);
+    // This is still the current clip. If it was fading out, it fades in again. The clips aren't switched, so
+    // the fade isn't shortened to half of the time.
+    ResumeCurrentClip(fadeSeconds);
   } else if (IsInstant(fadeSeconds)) {
     StartClip(std::move(clip));
     SetVolume(1);
@@ -163,7 +165,7 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
 }
 
 // Replaces the current clip with a copy of it, without changing the playback position. This happens if the
-// clip's file has been loaded again for a new state of the story.
+// clip's file has been loaded again for a new section of the story.
 void Audio::FadingChannel::SwitchToReloadedClip(AudioClip::Pointer reloadedClip) {
   const std::int64_t position = source.PositionInFrames();
   source.SetClip(std::move(reloadedClip));
@@ -171,7 +173,7 @@ void Audio::FadingChannel::SwitchToReloadedClip(AudioClip::Pointer reloadedClip)
   if (isPlaying) source.Play();
 }
 
-void Audio::FadingChannel::ContinueCurrentClip(float fadeInSeconds) {
+void Audio::FadingChannel::ResumeCurrentClip(float fadeInSeconds) {
   if (!isPlaying) source.Play();
   isPlaying = true;
   // If a fade was interrupted, return to full volume.
@@ -187,7 +189,7 @@ void Audio::FadingChannel::Stop(float fadeSeconds) {
   isStopPending = false;
   StopFade();
   if (IsInstant(fadeSeconds)) {
-    RemoveClip();
+    RemoveCurrentClip();
   } else {
     StartFade(Fade::Out, fadeSeconds);
   }
@@ -222,7 +224,7 @@ void Audio::FadingChannel::UpdateFade(float seconds) {
 }
 
 void Audio::FadingChannel::OnFadeOutFinished() {
-  RemoveClip();
+  RemoveCurrentClip();
   if (!nextClip) return StopFade();
   StartClip(std::move(nextClip));
   StartFade(Fade::In, fadeDuration);
@@ -250,7 +252,7 @@ void Audio::FadingChannel::StartClip(AudioClip::Pointer clip) {
   isPlaying = true;
 }
 
-void Audio::FadingChannel::RemoveClip() {
+void Audio::FadingChannel::RemoveCurrentClip() {
   source.Stop();
   source.SetClip(nullptr);
   isPlaying = false;

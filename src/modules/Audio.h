@@ -55,9 +55,9 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     enum class Fade { None, In, Out };
 
     void SwitchToReloadedClip(AudioClip::Pointer reloadedClip);
-    void ContinueCurrentClip(float fadeInSeconds);
+    void ResumeCurrentClip(float fadeInSeconds);
     void StartClip(AudioClip::Pointer clip);
-    void RemoveClip();
+    void RemoveCurrentClip();
     /// Replaces the current fade. Discards the clip that was to follow it.
     void StartFade(Fade newFade, float durationSeconds);
     void StopFade() { StartFade(Fade::None, 0); }

@@ -29,7 +29,7 @@ class BacklogRecorder : public Engine::Module {
   void Load(const std::string& path);
   /// Sets the command or state at which a saved game would continue. `Save` then omits the texts that would
   /// be recorded again from there.
-  void SetResumePosition(const Engine::JumpTarget& position);
+  void SetStoryResumePosition(const Engine::JumpTarget& position);
   /// Writes the backlog file in the background. Must be called before the game itself is saved, so that the
   /// backlog ends where the saved game continues.
   void Save();

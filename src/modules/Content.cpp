@@ -31,21 +31,21 @@ void Content::RegisterInputCommands() {
   effects.RegisterEffect<Option>(NotInFastForward, [this](const Option& option) { AddOption(option); });
   effects.RegisterCommandHandler<UI::Popup>([this](CommandTimeline& timeline, const auto& popup,
                                                    IResources&) { AddPopupToTimeline(timeline, popup); });
-  effects.RegisterBlockingCommand<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
-  effects.RegisterBlockingCommand<UI::PopupYesNo>(
+  effects.RegisterBlockingEffect<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
+  effects.RegisterBlockingEffect<UI::PopupYesNo>(
       [this](const UI::PopupYesNo& question) { ShowYesNoDialog(question); });
 }
 
 void Content::RegisterChapterEndCommands() {
-  effects.RegisterBlockingCommand<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
+  effects.RegisterBlockingEffect<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
     SetAutoMode(false);
     listener->OnChapterEnd(end.id);
   });
-  effects.RegisterBlockingCommand<UI::JumpToChapter>([this](const UI::JumpToChapter& jump) {
+  effects.RegisterBlockingEffect<UI::JumpToChapter>([this](const UI::JumpToChapter& jump) {
     SetAutoMode(false);
     listener->OnJumpToChapter(jump.id, jump.chapterId);
   });
-  effects.RegisterBlockingCommand<UI::EpisodeEnd>([this](const UI::EpisodeEnd& end) {
+  effects.RegisterBlockingEffect<UI::EpisodeEnd>([this](const UI::EpisodeEnd& end) {
     SetAutoMode(false);
     listener->OnEpisodeEnd(end.id);
   });
@@ -76,12 +76,12 @@ bool Content::Apply(CommandTimeline& timeline, const CommandPtr& command, IResou
   return uiHost && effects.TryAddToTimeline(timeline, command, resources);
 }
 
-// Clears everything that belongs to the previous state.
+// Called when a new section of the story starts. Clears everything that belongs to the previous one.
 void Content::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
   isPausedByPlayer = false;
   waitTarget.reset();
   pendingTarget.reset();
-  // The next update hides the text box, unless the new state has shown a text by then.
+  // The next update hides the text box, unless the new section has shown a text by then.
   hasText = false;
   currentText.reset();
   shownSpeaker.clear();
@@ -110,11 +110,11 @@ void Content::ShowText(const UI::Text& text) {
   uiHost->SetTextBoxVisible(true);
   autoMode.StartReadingTimer(shownText);
 
-  const bool isTyped = HasTypingEffect(text);
-  if (!isTyped) uiHost->CompleteTyping();
-  // Remember this for `OnVariablesChanged`: if a variable in the text changes in the same frame, the updated
-  // text must be typed, too.
-  hasJustStartedTyping = isTyped;
+  const bool appearsLetterByLetter = HasTypingEffect(text);
+  if (!appearsLetterByLetter) uiHost->CompleteTyping();
+  // If a variable in the text changes in this frame, `OnVariablesChanged` shows the updated text. It must
+  // then appear letter by letter, too.
+  hasJustStartedTyping = appearsLetterByLetter;
 }
 
 // Whether a new text appears letter by letter.
@@ -146,7 +146,7 @@ void Content::StartWait(const UI::WaitInput& wait) {
 void Content::AddOption(const Option& option) {
   const bool isAvailable = option.condition.empty() || engine.CheckCondition(option.condition);
   if (!uiHost || !isAvailable) return;
-  InterruptAutoMode();
+  PauseAutoAdvance();
   hasOptions = true;
   uiHost->AddQuestion(engine.ReplaceVariables(option.text), option.purchaseID,
                       [this, option] { SelectOption(option); });
@@ -163,7 +163,7 @@ void Content::SelectOption(Option option) {
   const bool isTargetLoaded = engine.Timeline().HasEvent(target);
   if (isTargetLoaded) RemoveOptions();
   RequestJump(target);
-  ResumeAutoMode();
+  ResumeAutoAdvance();
 }
 
 void Content::RemoveOptions() {
@@ -175,9 +175,9 @@ void Content::RemoveOptions() {
 
 // Adds a pop-up to the timeline. The story continues when the player closes it.
 void Content::AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
-  // Turn off auto mode now, while the timeline is being built: until it is turned on again, the texts before
-  // the pop-up don't advance automatically either.
-  InterruptAutoMode();
+  // Stop advancing texts automatically now, while the timeline is being built, instead of when the pop-up
+  // opens: the texts before the pop-up also wait for a tap.
+  PauseAutoAdvance();
   const std::string nextSegmentId = Command::NewId();
   timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, nextSegmentId](float) {
     if (!timeline.IsFastForwarding()) ShowPopup(*popup, nextSegmentId);
@@ -193,7 +193,7 @@ void Content::ShowPopup(const UI::Popup& popup, const std::string& jumpTargetOnC
   uiHost->ShowMessage(popup.title, popup.text, [this, jumpTargetOnClose] {
     --openPopups;
     RequestJump(jumpTargetOnClose);
-    if (!hasOptions) ResumeAutoMode();
+    if (!hasOptions) ResumeAutoAdvance();
   });
 }
 
@@ -209,7 +209,7 @@ void Content::ShowYesNoDialog(const UI::PopupYesNo& question) {
 void Content::ContinueAfterYesNoAnswer(const Engine::JumpTarget& target) {
   --openPopups;
   if (!target || target->empty()) return;
-  listener->OnYesNoAnswer(*target);
+  listener->OnContinueAfterYesNoDialog(*target);
   RequestJump(*target);
 }
 
@@ -229,12 +229,12 @@ void Content::SetAutoMode(bool on) {
   if (uiHost) uiHost->SetAutoIcon(on);
 }
 
-void Content::InterruptAutoMode() {
+void Content::PauseAutoAdvance() {
   const bool wasOn = autoMode.InterruptIfEnabled();
   if (wasOn && uiHost) uiHost->SetAutoIcon(false);
 }
 
-void Content::ResumeAutoMode() {
+void Content::ResumeAutoAdvance() {
   const bool hasResumed = autoMode.ResumeIfInterrupted();
   if (hasResumed && uiHost) uiHost->SetAutoIcon(true);
 }

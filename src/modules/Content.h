@@ -35,8 +35,9 @@ class Content : public Engine::Module,
   /// Sets the listener that saves the player's progress. It may be null.
   void SetListener(IListener* newListener);
 
+  /// In auto mode, the story advances without taps.
   void SetAutoMode(bool on);
-  bool IsAutoMode() const { return autoMode.IsEnabled(); }
+  bool IsAutoAdvanceEnabled() const { return autoMode.IsEnabled(); }
   /// Whether the text is complete and the story needs a tap or a choice to continue.
   bool IsWaitingForPlayer() const { return isReadyIconVisible; }
   /// Whether a tap anywhere continues the story.
@@ -95,8 +96,8 @@ class Content : public Engine::Module,
   /// Returns true if this consumes the player's tap.
   bool AdvanceStory();
   /// Skips to the end of the running animations and of the text. Returns false if all had already ended.
-  bool CompleteAnimationsAndText();
-  void ContinueAfterWait();
+  bool TrySkipAnimationsAndText();
+  void ContinueAfterWaitCommand();
   /// Whether options or a pop-up are open, or the jump that the player has chosen is still pending.
   bool IsDecisionPending() const;
   void SetPaused(bool paused);
@@ -104,8 +105,8 @@ class Content : public Engine::Module,
   void UpdateReadyIcon(bool isWaitingForPlayer);
   void UpdateAutoMode(bool isWaitingForPlayer);
 
-  void InterruptAutoMode();
-  void ResumeAutoMode();
+  void PauseAutoAdvance();
+  void ResumeAutoAdvance();
 
   Engine& engine;
   IUiHost* uiHost = nullptr;
@@ -179,7 +180,7 @@ class Content::IListener {
   }
   /// Called when the player has answered a yes-no dialog of the story. The story continues at
   /// `nextCommandId`.
-  virtual void OnYesNoAnswer(const std::string& /*nextCommandId*/) {}
+  virtual void OnContinueAfterYesNoDialog(const std::string& /*nextCommandId*/) {}
   virtual void OnChapterEnd(const std::string& /*endCommandId*/) {}
   virtual void OnJumpToChapter(const std::string& /*jumpCommandId*/, const std::string& /*nextChapterId*/) {}
   virtual void OnEpisodeEnd(const std::string& /*endCommandId*/) {}

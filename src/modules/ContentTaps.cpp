@@ -43,20 +43,20 @@ bool Content::AdvanceStory() {
   }
   if (!engine.IsPlaying() || IsDecisionPending()) return false;
   // If an animation or a text is still running, the tap only completes it. The next tap continues the story.
-  if (CompleteAnimationsAndText()) return true;
+  if (TrySkipAnimationsAndText()) return true;
   if (!IsWaitingForTap()) return false;
-  ContinueAfterWait();
+  ContinueAfterWaitCommand();
   return true;
 }
 
-bool Content::CompleteAnimationsAndText() {
+bool Content::TrySkipAnimationsAndText() {
   const bool wereAnimationsRunning = engine.FinishSpan();
   const bool isTextIncomplete = uiHost && !uiHost->IsTypingDone();
   if (isTextIncomplete) uiHost->CompleteTyping();
   return wereAnimationsRunning || isTextIncomplete;
 }
 
-void Content::ContinueAfterWait() {
+void Content::ContinueAfterWaitCommand() {
   const Engine::JumpTarget target = std::exchange(waitTarget, std::nullopt);
   listener->OnInput(target);
   engine.Jump(target);

@@ -18,9 +18,9 @@ void AssignUnlessPaused(Engine& engine, const Expression& assignment) {
 }  // namespace
 
 General::General(Engine& engine) {
-  effects.RegisterBlockingCommand<Jump>(
+  effects.RegisterBlockingEffect<Jump>(
       [&engine](const Jump& jump) { JumpUnlessPaused(engine, jump.nextID); });
-  effects.RegisterBlockingCommand<Condition>([&engine](const Condition& command) {
+  effects.RegisterBlockingEffect<Condition>([&engine](const Condition& command) {
     const bool isTrue = engine.CheckCondition(command.condition);
     JumpUnlessPaused(engine, isTrue ? command.nextID : command.elseID);
   });

@@ -9,21 +9,23 @@ using CountCommand = Commands::QTE::Count;
 using RhythmCommand = RhythmGame::RhythmCommand;
 
 QuickTimeEvents::QuickTimeEvents(Engine& engine, Media& media) : engine(engine), media(media) {
-  effects.RegisterBlockingCommand<CountCommand>(
+  effects.RegisterBlockingEffect<CountCommand>(
       [this](const CountCommand& command) { StartGame(command, CountGame(command)); });
-  effects.RegisterBlockingCommand<RhythmCommand>(
+  effects.RegisterBlockingEffect<RhythmCommand>(
       [this](const RhythmCommand& command, const CommandEffects::EventContext& context) {
         StartGame(command, RhythmGame(command, context.resources));
       });
 }
 
 template <class GameCommand>
-void QuickTimeEvents::StartGame(const GameCommand& command, QuickTimeGame game) {
+void QuickTimeEvents::StartGame(const GameCommand& command, QuickTimeEvent game) {
   currentGame = std::move(game);
   successTarget = command.nextID;
   failTarget = command.failID;
 }
 
+// Requests the images of the rhythm games: the notes (`frames`), the track (`bkgImg`) and the hit zone
+// (`markImg`).
 void QuickTimeEvents::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
   for (const CommandPtr& command : commands) {
     const auto* rhythm = dynamic_cast<const RhythmCommand*>(command.get());

@@ -23,6 +23,8 @@ void CountGame::Update(float seconds, bool wasJustPressed) {
   timeLeft -= seconds;
 }
 
+// Creates a rhythm game from a story command. The command has its own names: `frames` are the images of the
+// notes, and `markX` and `markImg` are the position and the image of the hit zone.
 RhythmGame::RhythmGame(const RhythmCommand& newCommand, IResources& resources)
     : trackWidth(PositiveOr(newCommand.width, DefaultTrackWidth)),
       trackHeight(PositiveOr(newCommand.height, DefaultTrackHeight)),
@@ -77,6 +79,8 @@ bool RhythmGame::Succeeded() const {
   return hits > misses;
 }
 
+// Returns the color of a note, which depends on whether the player has hit it. The command calls notes
+// frames.
 const RhythmGame::RhythmCommand::Color& RhythmGame::GetNoteColor(const Note& note) const {
   switch (note.outcome) {
     case Outcome::Hit:

@@ -23,8 +23,8 @@ void SpawnShape::PrepareBurst(int particleCount) {
   const float arcAngle = settings.params.angle;
   const bool isFullCircle = 2 * Pi - arcAngle < FullCircleTolerance;
   if (isFullCircle) {
-    // Start at `arcAngle`, which is about 360 degrees: starting at 0 would slightly rotate the particles of
-    // existing effects.
+    // `arcAngle` isn't always exactly 360 degrees. If the first angle were 0 instead, the particles of
+    // existing effects would be slightly rotated.
     nextAngle = arcAngle;
     angleStep = arcAngle / static_cast<float>(particleCount);
   } else {

@@ -302,7 +302,8 @@ void AssetDownloadProvider::LoadDataImplementation(const std::string& path, cons
   DownloadFile(*entry, onLoaded);
 }
 
-/// Calls `onLoaded` immediately if the file is in the cache, otherwise after its download.
+/// Implements `LoadDataWithoutCopy`. Calls `onLoaded` immediately if the file is in the cache, otherwise
+/// after its download.
 void AssetDownloadProvider::LoadDataWithoutCopyImplementation(const std::string& path,
                                                               const ByteViewCallback& onLoaded) {
   const ManifestEntry* entry = FindEntry(path);
@@ -427,6 +428,8 @@ void AssetDownloadProvider::Download(const std::vector<std::string>& paths, Prog
   for (const MissingFile& file : missingFiles) progress.totalSizeKb += file.entry.sizeKb;
 
   const std::int64_t downloadMb = (progress.totalSizeKb + 1023) / 1024;  // rounded up
+  // If the download fails, this check is repeated to find out whether the disk is full. The second check,
+  // too, requires free space for all files, including those that are already stored.
   const auto lacksSpace = CreateSpaceCheck(downloadMb + std::max(0, minFreeDiskMb));
   if (lacksSpace()) {
     progress.isOutOfSpace = true;

@@ -56,15 +56,18 @@ RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLa
   const RenderTargetPtr image =
       SceneSnapshot::Create(graphics, static_cast<int>(area.pixels.width),
                             static_cast<int>(area.pixels.height), {.withAlpha = true});
-  const RenderTargetPtr canvas = SceneSnapshot::AcquireCanvas(graphics, image, needsFloatRenderTarget);
+  // Blending may need another pixel format than `image` has. If not, the intermediate target is `image`
+  // itself.
+  const RenderTargetPtr intermediateTarget =
+      SceneSnapshot::AcquireIntermediateTarget(graphics, image, needsFloatRenderTarget);
   {
-    Painter painter(graphics, canvas, Camera::FromRect(area.world));
+    Painter painter(graphics, intermediateTarget, Camera::FromRect(area.world));
     painter.Clear({0, 0, 0, 0});
     for (const Node* node : nodes) {
       if (node->layer == &layer) node->Draw(painter, layer, node->parent->ToWorld(layer));
     }
   }
-  SceneSnapshot::CopyImage(graphics, canvas, image);
+  SceneSnapshot::CopyImage(graphics, intermediateTarget, image);
   return image;
 }
 

@@ -38,15 +38,15 @@ void LiveUpdate::StartPendingUpdate() {
   pendingDescriptions.reset();
   currentCallbacks = std::exchange(pendingCallbacks, {});
   // Before the first chapter is loaded, there is nothing to update.
-  if (!scene->HasLayout()) return NotifyFinished();
+  if (!scene->IsLayoutLoaded()) return NotifyFinished();
 
   scene->SetObjectDescriptions(std::move(descriptions));
-  std::vector<ObjectToRebuild> changedObjects = UpdateObjectsInPlace();
-  // Each state (a section of the chapter) creates its objects when it starts. Before the first one, there is
-  // nothing to rebuild.
+  // Objects that were only moved are updated immediately. The others must be rebuilt.
+  std::vector<ObjectToRebuild> objectsToRebuild = UpdateObjectsInPlace();
+  // A state is a section of the chapter. Before the first one starts, the scene has no objects to rebuild.
   const bool hasCurrentState = stateResources != nullptr;
   if (hasCurrentState) {
-    LoadFilesAndRebuildObjects(std::move(changedObjects));
+    LoadFilesAndRebuildObjects(std::move(objectsToRebuild));
   } else {
     NotifyFinished();
   }
@@ -73,7 +73,7 @@ void LiveUpdate::OnStateStart(const CommandList& newCommands, IResources& newRes
 // Updates the objects whose nodes can be kept, for example because they were only moved. Returns the objects
 // that must be rebuilt. Objects that no longer have a description stay as they are.
 std::vector<LiveUpdate::ObjectToRebuild> LiveUpdate::UpdateObjectsInPlace() {
-  std::vector<ObjectToRebuild> remaining;
+  std::vector<ObjectToRebuild> objectsToRebuild;
   for (const auto& object : scene->Objects()) {
     const NodeDescriptionPtr previous = object->description;
     const NodeDescriptionPtr updated = previous ? scene->FindDescription(previous->id) : nullptr;
@@ -81,41 +81,42 @@ std::vector<LiveUpdate::ObjectToRebuild> LiveUpdate::UpdateObjectsInPlace() {
     if (scene->factories.TryUpdate(previous, updated, object->root.FindChild(updated->id))) {
       object->description = updated;
     } else {
-      remaining.push_back({object->id, previous, updated});
+      objectsToRebuild.push_back({object->id, previous, updated});
     }
   }
-  return remaining;
+  return objectsToRebuild;
 }
 
 // Rebuilds edited objects of the scene as soon as the files that they need are loaded. The story is paused
 // until then.
-void LiveUpdate::LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> changedObjects) {
-  // Request the files for all commands of the state: commands that haven't run yet may also add objects whose
-  // descriptions have changed.
+void LiveUpdate::LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> objectsToRebuild) {
+  // Request the files for the whole current section of the story: commands that haven't run yet can also show
+  // objects that have been edited.
   CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(stateCommands, stateResources); });
 
+  // If the update is canceled, the token is destroyed, and `onLoaded` does nothing.
   loadingToken = std::make_shared<char>();
   // The callback owns the lock, so the story stays paused until the callback has run or is discarded.
-  const auto onLoaded = [this, changedObjects = std::move(changedObjects),
+  const auto onLoaded = [this, objectsToRebuild = std::move(objectsToRebuild),
                          token = std::weak_ptr(loadingToken),
                          pauseLock = scene->services.engine.PauseClock()] {
     const bool isCanceled = token.expired();
-    if (!isCanceled) FinishUpdate(changedObjects);
+    if (!isCanceled) FinishUpdate(objectsToRebuild);
   };
   stateResources->Load(onLoaded);
 }
 
 // Called when all files that the edited objects need are loaded.
-void LiveUpdate::FinishUpdate(const std::vector<ObjectToRebuild>& changedObjects) {
+void LiveUpdate::FinishUpdate(const std::vector<ObjectToRebuild>& objectsToRebuild) {
   loadingToken.reset();
   // Don't rebuild the objects if the next state is being prepared: it has taken over the loaded files, and
   // builds its objects itself.
-  if (!scene->services.engine.IsPreparing()) RebuildObjects(changedObjects);
+  if (!scene->services.engine.IsPreparing()) RebuildObjects(objectsToRebuild);
   NotifyFinished();
 }
 
-void LiveUpdate::RebuildObjects(const std::vector<ObjectToRebuild>& changedObjects) {
-  for (const ObjectToRebuild& changed : changedObjects) {
+void LiveUpdate::RebuildObjects(const std::vector<ObjectToRebuild>& objectsToRebuild) {
+  for (const ObjectToRebuild& changed : objectsToRebuild) {
     SceneObject* object = scene->FindObject(changed.objectID);
     // The object may have been removed or built from another description in the meantime.
     if (!object || object->description != changed.previous) continue;

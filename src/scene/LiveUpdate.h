@@ -43,9 +43,9 @@ class LiveUpdate {
   bool CanStart() const;
   void StartPendingUpdate();
   std::vector<ObjectToRebuild> UpdateObjectsInPlace();
-  void LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> changedObjects);
-  void FinishUpdate(const std::vector<ObjectToRebuild>& changedObjects);
-  void RebuildObjects(const std::vector<ObjectToRebuild>& changedObjects);
+  void LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> objectsToRebuild);
+  void FinishUpdate(const std::vector<ObjectToRebuild>& objectsToRebuild);
+  void RebuildObjects(const std::vector<ObjectToRebuild>& objectsToRebuild);
   /// Calls the `onFinish` callbacks of the current update.
   void NotifyFinished();
 

@@ -37,7 +37,7 @@ class Scene {
   /// Replaces the descriptions from which objects are built. Existing objects don't change.
   void SetObjectDescriptions(std::vector<NodeDescriptionPtr> newDescriptions);
   /// Whether `SetLayout` was called. The layout defines the layers and the descriptions of objects.
-  bool HasLayout() const { return layout.has_value(); }
+  bool IsLayoutLoaded() const { return layout.has_value(); }
   /// Returns null before the first call of `SetLayout`.
   const Drama::Scene2DData* Layout() const { return layout ? &*layout : nullptr; }
   /// Returns null if the layout has no description with this id.

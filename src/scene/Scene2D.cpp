@@ -30,20 +30,23 @@ Scene2D::Scene2D(const SceneServices& services, NodeFactories factories)
       sceneCommands(scene),
       liveUpdate(scene, sceneCommands) {}
 
+// Draws the scene. If blending needs another pixel format than `target` has, draws to an intermediate render
+// target first and then copies the result. Otherwise, the intermediate target is `target` itself.
 void Scene2D::RenderTo(const RenderTargetPtr& target) {
   Graphics& graphics = scene->services.graphics;
   const bool needsFloatRenderTarget = isVisible && scene->NeedsFloatRenderTarget();
-  const RenderTargetPtr canvas = SceneSnapshot::AcquireCanvas(graphics, target, needsFloatRenderTarget);
+  const RenderTargetPtr intermediateTarget =
+      SceneSnapshot::AcquireIntermediateTarget(graphics, target, needsFloatRenderTarget);
   {
-    Painter painter(graphics, canvas, scene->camera.WorldCamera());
+    Painter painter(graphics, intermediateTarget, scene->camera.WorldCamera());
     painter.Clear({0, 0, 0, 1});
     if (isVisible) scene->Draw(painter);
   }
-  SceneSnapshot::CopyImage(graphics, canvas, target);
+  SceneSnapshot::CopyImage(graphics, intermediateTarget, target);
 }
 
 void Scene2D::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
-  if (!HasLayout()) return;
+  if (!IsLayoutLoaded()) return;
   sceneCommands.PrepareObjects(commands, &requests);
   for (const CommandPtr& command : commands) {
     if (const auto* transition = dynamic_cast<const Commands::Scene2D::ObjectTransition*>(command.get()))
@@ -52,11 +55,11 @@ void Scene2D::PrepareResources(const CommandList& commands, IResourceRequests& r
 }
 
 bool Scene2D::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-  return HasLayout() && sceneCommands.TryAddToTimeline(timeline, command, resources);
+  return IsLayoutLoaded() && sceneCommands.TryAddToTimeline(timeline, command, resources);
 }
 
 void Scene2D::OnStateStart(CommandTimeline&, const CommandList& commands, IResources& resources) {
-  if (!HasLayout()) return;
+  if (!IsLayoutLoaded()) return;
   scene->ResetAndReplaceObjects(sceneCommands.PrepareObjects(commands, /*requests=*/nullptr));
   liveUpdate.OnStateStart(commands, resources);
 }
@@ -116,13 +119,13 @@ bool Scene2D::OnInput(int x, int y, int screenWidth, int screenHeight) {
 
 std::unique_ptr<Engine::ModuleState> Scene2D::GetState() {
   auto state = std::make_unique<SavedState>();
-  if (HasLayout()) state->descriptions = scene->Layout()->descriptions;
+  if (IsLayoutLoaded()) state->descriptions = scene->Layout()->descriptions;
   return state;
 }
 
 void Scene2D::RestoreState(const Engine::ModuleState& state) {
   const auto* saved = dynamic_cast<const SavedState*>(&state);
-  if (saved && HasLayout()) scene->SetObjectDescriptions(saved->descriptions);
+  if (saved && IsLayoutLoaded()) scene->SetObjectDescriptions(saved->descriptions);
 }
 
 std::shared_ptr<Engine::Module> Scene2D::Clone() const {

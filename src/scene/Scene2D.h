@@ -33,7 +33,7 @@ class Scene2D : public Engine::Module,
   }
 
   /// Without a layout, the scene shows nothing and ignores commands.
-  bool HasLayout() const { return scene->HasLayout(); }
+  bool IsLayoutLoaded() const { return scene->IsLayoutLoaded(); }
   /// Draws the current scene with the target's aspect ratio. Timeline callbacks may call this, too.
   void RenderTo(const RenderTargetPtr& target) override;
   Vec2 ScreenSize() const { return scene->ScreenSize(); }

@@ -27,7 +27,7 @@ std::vector<SceneLayer*> SceneCamera::FindLayers(std::span<const std::string> na
   return found;
 }
 
-void SceneCamera::SetPlacement(const Placement& placement) {
+void SceneCamera::SetPositionAndZoom(const Placement& placement) {
   if (!(placement.scale > 0)) return;
   zoom = placement.scale;
   layerOffset = {(1 - zoom) / 2 * width - placement.x * zoom, (1 - zoom) / 2 * height - placement.y * zoom};
@@ -36,13 +36,13 @@ void SceneCamera::SetPlacement(const Placement& placement) {
 
 void SceneCamera::MoveTowards(const Placement& target, float progress, bool isFinalStep) {
   if (isFinalStep) return MoveTo(target);
-  SetPlacement(LerpCamera(lastReachedTarget, target, progress));
+  SetPositionAndZoom(LerpCamera(lastReachedTarget, target, progress));
 }
 
 void SceneCamera::MoveTo(const Placement& target) {
   if (!(target.scale > 0)) return;
   lastReachedTarget = target;
-  SetPlacement(target);
+  SetPositionAndZoom(target);
 }
 
 void SceneCamera::Shake(std::span<const std::string> layerNames, Vec2 offset) {

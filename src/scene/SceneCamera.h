@@ -35,7 +35,7 @@ class SceneCamera {
 
   /// Moves the camera. (x, y) is its offset from the center of the scene's layout, and `scale` its zoom.
   /// Removes the current offset of a camera shake. Does nothing if `scale` isn't above 0.
-  void SetPlacement(const Placement& placement);
+  void SetPositionAndZoom(const Placement& placement);
   /// Moves the camera towards `target`, starting where the last finished move ended. `progress` is 0 at the
   /// start and 1 at `target`; easing can exceed this range. The final step always ends at `target`, where the
   /// next move starts.

@@ -41,10 +41,10 @@ class SceneCommands {
   static void AddObjectCreation(const std::shared_ptr<CommandType>& command, CommandTimeline& timeline,
                                 const Context& context);
 
-  template <class CommandType, class AddToTimeline>
-  void RegisterCommandHandler(AddToTimeline addToTimeline);
+  template <class CommandType, class Handler>
+  void RegisterCommandHandler(Handler addToTimeline);
   template <class CommandType, class Effect>
-  void RegisterInstantEffect(Effect effect);
+  void RegisterInstantCommand(Effect effect);
   template <class CommandType, class Effect>
   void RegisterInterpolatedEffect(Effect effect, int updateOrder = 0);
   template <class CommandType, class Effect>

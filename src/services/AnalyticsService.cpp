@@ -229,18 +229,21 @@ void AnalyticsService::ParseLink(const std::string& referralLink) {
 void AnalyticsService::InitPushMessaging() {
   crashData.SetPushState(PushState::Initializing);
   const auto started = externalServices.pushMessaging->StartAvailabilityCheck(
-      [this](const Result<>& availability) { RegisterForPushMessagesIfAvailable(availability); });
+      [this](const Result<>& availability) { OnPushAvailabilityChecked(availability); });
   if (!started) crashData.SetPushState(PushState::ErrorPrefix + started.error().message);
 }
 
 /// Registers for push messages if the device can receive them. Records each step for crash reports.
-void AnalyticsService::RegisterForPushMessagesIfAvailable(const Result<>& availability) {
+void AnalyticsService::OnPushAvailabilityChecked(const Result<>& availability) {
   crashData.SetPushState(PushState::Checked);
-  if (!availability) {
-    const std::string& reason = availability.error().message;
-    crashData.SetPushState(PushState::UnavailablePrefix + reason);
-    return Log::Error("Push messages aren't available on this device: " + reason);
-  }
+  if (availability) return RegisterForPushMessages();
+  const std::string& reason = availability.error().message;
+  crashData.SetPushState(PushState::UnavailablePrefix + reason);
+  Log::Error("Push messages aren't available on this device: " + reason);
+}
+
+/// Registers this device for push messages. Records each step for crash reports.
+void AnalyticsService::RegisterForPushMessages() {
   const auto onRegistered = [this] {
     crashData.SetPushState(PushState::TokenReceived);
     SubscribeToPushTopic();

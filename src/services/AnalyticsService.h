@@ -76,7 +76,9 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   void SendEvent(const std::string& name, const std::map<std::string, std::string>& parameters);
 
   void InitPushMessaging();
-  void RegisterForPushMessagesIfAvailable(const Result<>& availability);
+  /// Called when the device has checked whether it can receive push messages.
+  void OnPushAvailabilityChecked(const Result<>& availability);
+  void RegisterForPushMessages();
   void SubscribeToPushTopic();
 
   void InitSocialLoginAndFetchDeepLink(const std::string& socialLoginId);

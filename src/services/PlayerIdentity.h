@@ -39,6 +39,8 @@ class PlayerIdentity {
   void SignIn(SignInCallback onFinished);
 
  private:
+  /// Whether this game is configured to use the device's game services.
+  bool UsesGameServices() const { return !gameServicesId.empty(); }
   void InitializePlatformGameServices();
   void FinishSignIn(bool success, const SignInCallback& onFinished);
 

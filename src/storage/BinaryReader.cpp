@@ -460,13 +460,15 @@ class BodyReader {
 /// Reads the value in a file into `root`. Returns false if the file is corrupt, or if it contains null or a
 /// value of another type.
 bool BinarySerializer::Read(ByteView file, const ValueType& type, void* root,
-                            const ReadOptions& options) const try {
-  Bytes decompressionBuffer;
-  const ByteView body = ReadBody(file, decompressionBuffer, options.memoryLimit);
-  return BodyReader(types, options, body).Read(type, root);
-} catch (const std::exception& error) {
-  if (options.onError) options.onError(error.what());
-  return false;
+                            const ReadOptions& options) const {
+  try {
+    Bytes decompressionBuffer;
+    const ByteView body = ReadBody(file, decompressionBuffer, options.memoryLimit);
+    return BodyReader(types, options, body).Read(type, root);
+  } catch (const std::exception& error) {
+    if (options.onError) options.onError(error.what());
+    return false;
+  }
 }
 
 }  // namespace Plotvane

@@ -278,21 +278,23 @@ Bytes Compress(Bytes body, BinarySerializer::Compression compression) {
 /// Serializes a value to a complete file: the header and the compressed body. Returns no value if the file
 /// format doesn't support the data's types.
 std::optional<Bytes> BinarySerializer::Write(const ValueType& type, const void* root,
-                                             const WriteOptions& options) const try {
-  std::optional<Bytes> body = BodyWriter(types, options.enumsAsStrings).Write(type, root);
-  if (!body) return std::nullopt;
+                                             const WriteOptions& options) const {
+  try {
+    std::optional<Bytes> body = BodyWriter(types, options.enumsAsStrings).Write(type, root);
+    if (!body) return std::nullopt;
 
-  BinaryOutput file;
-  file.WriteBytes(AsBytes({BinaryFormat::Magic, sizeof BinaryFormat::Magic}));
-  file.WriteByte(BinaryFormat::Version);
-  file.WriteByte(static_cast<std::uint8_t>(options.compression));
-  file.WriteCount(body->size());
-  file.WriteUnsigned(Crc32(*body));
-  file.WriteBytes(Compress(std::move(*body), options.compression));
-  return std::move(file.bytes);
-} catch (const std::exception& error) {
-  Log::Error(std::string("BinarySerializer: ") + error.what());
-  return std::nullopt;
+    BinaryOutput file;
+    file.WriteBytes(AsBytes({BinaryFormat::Magic, sizeof BinaryFormat::Magic}));
+    file.WriteByte(BinaryFormat::Version);
+    file.WriteByte(static_cast<std::uint8_t>(options.compression));
+    file.WriteCount(body->size());
+    file.WriteUnsigned(Crc32(*body));
+    file.WriteBytes(Compress(std::move(*body), options.compression));
+    return std::move(file.bytes);
+  } catch (const std::exception& error) {
+    Log::Error(std::string("BinarySerializer: ") + error.what());
+    return std::nullopt;
+  }
 }
 
 }  // namespace Plotvane

@@ -146,7 +146,11 @@ void AndroidVideoBackend::CallPlayer(const char* method) {
 void AndroidVideoBackend::Update(double) {
   if (!javaPlayer) return;
   if (!frameTexture) {
-    if (IsPlayerReady()) CreateFrameTexture();
+    try {
+      if (IsPlayerReady()) CreateFrameTexture();
+    } catch (const std::exception& error) {
+      Log::Error(std::string("NativeVideoPlayer.Update ") + error.what());
+    }
     return;
   }
   if (!texture) WrapGlTexture();
@@ -174,18 +178,15 @@ bool AndroidVideoBackend::IsPlayerReady() {
 /// Creates the texture that shows the video. Only the render thread can create GL textures, so this function
 /// asks it to do so. Does nothing if the player doesn't know the size of the video yet.
 void AndroidVideoBackend::CreateFrameTexture() {
-  try {
-    const int width = std::get<int>(javaPlayer->Call("getVideoWidth"));
-    const int height = std::get<int>(javaPlayer->Call("getVideoHeight"));
-    const bool isSizeKnown = width > 0 && height > 0;
-    if (!isSizeKnown) return;
-    frameTexture = std::make_shared<FrameTexture>(javaPlayer, device.GetBlitFunctions(), width, height);
-    textureId = FrameTexture::Register(frameTexture);
-    device.RunOnRenderThread(&FrameTexture::OnRenderCreate, textureId);
-    Log::Info("Called to create Blit");
-  } catch (const std::exception& error) {
-    Log::Error(std::string("NativeVideoPlayer.Update ") + error.what());
-  }
+  const int width = std::get<int>(javaPlayer->Call("getVideoWidth"));
+  const int height = std::get<int>(javaPlayer->Call("getVideoHeight"));
+  const bool isSizeKnown = width > 0 && height > 0;
+  if (!isSizeKnown) return;
+  frameTexture = std::make_shared<FrameTexture>(javaPlayer, device.GetBlitFunctions(), width, height);
+  textureId = FrameTexture::Register(frameTexture);
+  device.RunOnRenderThread(&FrameTexture::OnRenderCreate, textureId);
+  // A "blit" copies the frames of the video to the texture.
+  Log::Info("Called to create Blit");
 }
 
 void AndroidVideoBackend::Release() {

@@ -40,7 +40,7 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   void CallPlayer(const char* method);
   bool IsPlayerReady();
   /// Creates `frameTexture` and asks the render thread to create its GL texture. Does nothing if the Java
-  /// player doesn't know the size of the video yet.
+  /// player doesn't know the size of the video yet. Throws a `std::exception` if the Java player fails.
   void CreateFrameTexture();
   /// Sets `texture`, which wraps the GL texture. Does nothing until the render thread has created the GL
   /// texture.

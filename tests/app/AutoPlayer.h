@@ -63,7 +63,7 @@ struct AutoPlayer : NullUiHost, Content::IListener {
   void AddSavePoint(const Engine::JumpTarget& resumeTarget) {
     save.commandId = resumeTarget;
     save.variables = player.engine.GetVariables();
-    player.backlog->SetResumePosition(resumeTarget);
+    player.backlog->SetStoryResumePosition(resumeTarget);
     player.backlog->Save();
     store.WaitForPendingOperations();
     const auto copy = data / ("save" + std::to_string(savePoints.size()));

@@ -78,7 +78,7 @@ TEST_F(GameServiceTest, DownloadsStoryInSelectedLanguageOnce) {
     EXPECT_NE(player, "") << "crash reports need the player's ID even if the story fails to load";
     device.service.onLoggedIn = {};
     const auto login = device.LogIn("Русский");
-    EXPECT_EQ(login.drama->episodes.at(0).name, "1. Отлив");
+    EXPECT_EQ(login.story->episodes.at(0).name, "1. Отлив");
     EXPECT_EQ(login.status.language, "Русский");
     EXPECT_EQ(login.constants.maxNameSize, 12);
     EXPECT_GT(login.bonus.rubies, 0) << "the bonus of the failed log-in is missing";
@@ -87,7 +87,7 @@ TEST_F(GameServiceTest, DownloadsStoryInSelectedLanguageOnce) {
                 Contains(Pair("BUTTON_CANCEL", "Отмена")));
 
     const auto list = device.AwaitSuccess(device.service.DownloadResourcesList());
-    const auto& needed = login.drama->episodes[1].chapters[0].assets;
+    const auto& needed = login.story->episodes[1].chapters[0].assets;
     for (const std::string& path : needed)
       EXPECT_THAT(list, Contains(testing::Field(&GameService::ResourceEntry::path, path)));
     AssetDownloadProvider files(device.workers, RequestQueue(device.http, 5), list, data.path / "cache");
@@ -101,11 +101,11 @@ TEST_F(GameServiceTest, DownloadsStoryInSelectedLanguageOnce) {
   const int downloads = server.CountInLog("/files/"), textRequests = server.CountInLog("070002");
   Device again(server, data);
   EXPECT_THAT(again.service.GetCachedTexts().value(), Contains(Pair("BUTTON_CANCEL", "Отмена")));
-  EXPECT_EQ(again.LogIn("Русский").drama->episodes.at(0).name, "1. Отлив");
+  EXPECT_EQ(again.LogIn("Русский").story->episodes.at(0).name, "1. Отлив");
   again.AwaitSuccess(again.service.DownloadI18N());
   EXPECT_EQ(server.CountInLog("/files/"), downloads);
   EXPECT_EQ(server.CountInLog("070002"), textRequests);
-  EXPECT_EQ(again.LogIn("English").drama->episodes.at(0).name, "1. The Tide Goes Out");
+  EXPECT_EQ(again.LogIn("English").story->episodes.at(0).name, "1. The Tide Goes Out");
 }
 
 TEST_F(GameServiceTest, KeepsPreviousStoryIfServerOffersNone) {
@@ -118,12 +118,12 @@ TEST_F(GameServiceTest, KeepsPreviousStoryIfServerOffersNone) {
   const auto logIn = [&] { return device.AwaitSuccess(device.service.Login({}, {})); };
 
   server.ReplaceNextResponse(Records::Encode(withoutStory));
-  EXPECT_FALSE(logIn().drama);
+  EXPECT_FALSE(logIn().story);
   const auto login = logIn();
-  EXPECT_TRUE(login.drama);
+  EXPECT_TRUE(login.story);
   EXPECT_GT(login.bonus.rubies, 0) << "the player hasn't seen the bonus of the first log-in yet";
   server.ReplaceNextResponse(Records::Encode(withoutStory));
-  EXPECT_EQ(logIn().drama, login.drama);
+  EXPECT_EQ(logIn().story, login.story);
   device.AwaitSuccess(device.service.SaveGameProgress(SaveAt("a")));
   EXPECT_EQ(device.AwaitSuccess(device.service.LoadGameProgress("episode-1")).commandId, "a");
 }

@@ -207,7 +207,7 @@ TEST_F(PurchasesTest, ShowsPrizeAndCurrentBalancesAfterMinigame) {
   ASSERT_TRUE(RunUntil([&] { return app->GetService().LatestStatus().ticket == 5; }));
   WaitSeconds(0.2f);
   EXPECT_EQ(JackpotPoints(), "0") << "the prize must stay hidden until the reels stop";
-  for (int reel = 0; reel < 3; ++reel) Tap({360, 700}, /*secondsAfterTap=*/0.1f);
+  for (int reel = 0; reel < 3; ++reel) Tap({360, 700}, /*secondsToWaitAfterTap=*/0.1f);
   AdvanceClockBySeconds(18);
   Tap({360, 700});
   TapOn("cancel");  // declines the ad

@@ -40,7 +40,7 @@ TEST(StoryListTest, ReportsErrorsWithFileAndLine) {
        }) {
     const StorySources story;
     story.Replace(mistake.file, mistake.original, mistake.replacement);
-    EXPECT_THAT(story.Compile(), testing::HasSubstr(mistake.expectedMessage));
+    EXPECT_THAT(story.CompileToOutputFolder(), testing::HasSubstr(mistake.expectedMessage));
   }
 }
 
@@ -48,7 +48,7 @@ TEST(StoryListTest, ReportsMissingStoryList) {
   const StorySources story;
   const std::string file = story.sources / "story.txt";
   std::filesystem::remove(file);
-  EXPECT_EQ(story.Compile(), "error: file " + file + " not found\n");
+  EXPECT_EQ(story.CompileToOutputFolder(), "error: file " + file + " not found\n");
 }
 
 TEST(StoryListTest, DerivesEpisodeIdsFromEpisodeNumbers) {
@@ -57,11 +57,11 @@ TEST(StoryListTest, DerivesEpisodeIdsFromEpisodeNumbers) {
                 "episode 3 pictures/episode-2.webp The Hill\nchapter 1-2\n\nepisode 1 ");
   story.Replace("story.txt", "chapter 1-1\nchapter 1-2", "chapter 1-1");
   story.Replace("1-2.txt", "if rope", "do rope=1\nif rope");
-  EXPECT_EQ(story.Compile(), "");
+  EXPECT_EQ(story.CompileToOutputFolder(), "");
   RecordTypes types;
   RegisterStoryRecordTypes(types);
   const auto drama = BinarySerializer(types).Deserialize<Drama::DramaData>(
-      Files::Read(story.published / "en" / "story.dat").value());
+      Files::Read(story.outputFolder / "en" / "story.dat").value());
   ASSERT_TRUE(drama);
   EXPECT_EQ(drama->orientation, Drama::DramaData::Orientation::Landscape);
   ASSERT_EQ(drama->episodes.size(), 2u);

@@ -345,7 +345,7 @@ class SimulatedPlayer : NullUiHost, Content::IListener {
   }
 
   void OnInput(const Engine::JumpTarget& next) override { RecordStep(next); }
-  void OnYesNoAnswer(const std::string& next) override { RecordStep(next); }
+  void OnContinueAfterYesNoDialog(const std::string& next) override { RecordStep(next); }
   bool OnChoice(const std::string& /*commandId*/, const std::string& next,
                 const std::string& /*purchaseId*/) override {
     RecordStep(next);

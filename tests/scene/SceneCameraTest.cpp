@@ -34,7 +34,7 @@ TEST(SceneCamera, MovesAndZoomsLayersByTheirParallaxFactor) {
         Case{-1, {700, 1000}, 1}}) {
     SCOPED_TRACE(parallaxFactor);
     SceneCamera camera(1000, 1000, {{"layer", parallaxFactor}});
-    camera.SetPlacement({.x = 100, .y = 0, .scale = 2});
+    camera.SetPositionAndZoom({.x = 100, .y = 0, .scale = 2});
     const Affine toWorld = camera.LayerToWorld(camera.Layers()[0]);
     ExpectNear(toWorld.Apply({0, 500}), (leftEdge - Vec2{500, 500}) * WorldUnitsPerDesignUnit);
     EXPECT_NEAR(toWorld.a, scale * WorldUnitsPerDesignUnit, 1e-6);
@@ -53,7 +53,7 @@ TEST(SceneCamera, ShakeOffsetsDoNotAccumulate) {
   ExpectNear(offsetOf("near"), {10, -2});
   ExpectNear(offsetOf("far"), {5, -1});
   ExpectNear(offsetOf("still"), {0, 0});
-  camera.SetPlacement({});
+  camera.SetPositionAndZoom({});
   ExpectNear(offsetOf("near"), {0, 0});
 }
 

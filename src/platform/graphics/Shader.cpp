@@ -86,11 +86,11 @@ void Shader::ParsePragma(std::istream& tokens) {
   tokens >> pragma;
   if (pragma == "keywords") {
     while (tokens >> name && keywords.size() < MaxKeywords)
-      keywords.push_back({std::string_view(name), name});
+      keywords.push_back({.id = PropertyId(name), .name = name});
   } else if (pragma == "default" && tokens >> name) {
     Vec4 value;
     tokens >> value.x >> value.y >> value.z >> value.w;
-    defaults.push_back({std::string_view(name), value});
+    defaults.push_back({.name = PropertyId(name), .value = value});
   }
 }
 

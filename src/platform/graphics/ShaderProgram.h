@@ -25,8 +25,8 @@ class ShaderProgram {
   /// `Painter` transforms them.
   bool HasTransformUniform() const { return transformLocation >= 0; }
 
-  /// Makes this the current program and sets its uniforms to the properties of the material. `white` replaces
-  /// missing textures.
+  /// Makes this the current program, and sets its uniforms from the properties of the material. Missing
+  /// textures are replaced by `white`.
   void Use(const Material& material, const TexturePtr& mainTexture, const TexturePtr& white,
            GLuint uniformBuffer) const;
   void SetTransform(const Affine& transform) const;

@@ -164,8 +164,11 @@ bool Element::ReadAttributeIfKnown(const Attribute& attribute) {
   if (key == "border-width") return Assign(background.borderWidth, attribute.AsNumber());
   if (key == "shadow") return Assign(background.shadow, attribute.AsNumber());
   if (key == "entrance") return Assign(entrance, ReadEntrance(attribute));
-  // Layout files have other names for these fields: "settles" is the input delay in seconds, "main" marks the
-  // default control, "blocks" keeps pointer input from the elements behind.
+  // Layout files have other names for these fields:
+  // - "fill-below": the bottom color of the background, if it's a gradient
+  // - "blocks": whether the element blocks pointer input to everything behind it
+  // - "settles": how many seconds the element ignores taps after it appears
+  // - "main": whether the Enter key activates the element when no control is selected
   if (key == "fill-below") return Assign(background.bottomFill, attribute.AsColor());
   if (key == "blocks") return Assign(blocksPointer, attribute.AsBool());
   if (key == "settles") return Assign(inputDelay, attribute.AsNumber());

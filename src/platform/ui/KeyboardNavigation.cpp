@@ -250,8 +250,8 @@ KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
   ReachableElements reachable;
   CollectReachable(root, root.Bounds(), reachable);
   Element* const overlay = reachable.overlay;
-  // Until the input delay of an overlay is over, keys are probably meant for the previous screen. Without
-  // controls, they do nothing.
+  // Until the input delay of an overlay is over, keys are probably meant for the previous screen. Return a
+  // scope without controls, so that they have no effect.
   if (overlay && !overlay->IsInputDelayOver()) return {.overlay = overlay};
 
   Scope scope{.overlay = overlay};
@@ -288,19 +288,25 @@ void KeyboardNavigation::UpdateSelection() {
   Select(nullptr);
 }
 
-// Selects a control of the topmost overlay: the previously selected one if another overlay above it has
-// closed, otherwise the initial one.
+// Selects a control of the topmost overlay. If another overlay above it has closed, this is the control that
+// was selected before. Otherwise, it's the checked radio button of a group, the default control (such as
+// "OK") or the first control, in this order.
 void KeyboardNavigation::MoveSelectionToOverlay(const Scope& scope) {
   // The selected control is covered by the overlay or hidden. Store it, so that it can be selected again
   // later.
   if (!selected.expired()) selectionsBelowOverlays.push_back(selected);
   const bool isRestored = RestoreSelection(scope);
   if (isRestored) return;
-  if (Element* const initial = FindInitialControl(scope)) return Select(initial);
-  // An overlay that reacts to taps can be the default control itself. Select none of its controls then, so
-  // that Enter activates the overlay.
-  const bool canSelectFirst = !scope.defaultControl && !scope.controls.empty();
-  Select(canSelectFirst ? scope.controls.front() : nullptr);
+
+  if (Element* const initial = FindInitialControl(scope)) {
+    Select(initial);
+  } else if (scope.defaultControl) {
+    // The overlay itself is the default control, but can't be selected. Select nothing, so that Enter
+    // activates the overlay.
+    Select(nullptr);
+  } else {
+    Select(scope.controls.empty() ? nullptr : scope.controls.front());
+  }
 }
 
 // After an overlay has closed, selects the control that was selected before it opened. Returns false if there
@@ -350,22 +356,24 @@ bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
   if (scope.controls.empty()) return false;
 
   isActive = true;
-  if (Element* const current = FindCurrentControl(scope)) {
-    Element* const neighbor = FindNeighbor(scope.controls, *current, direction);
-    if (neighbor) Select(neighbor);
-  } else {
-    Select(FindFirstArrowKeyTarget(scope, direction));
-  }
+  MoveSelection(scope, direction);
   return true;
 }
 
-// Returns the control that an arrow key selects if none is selected yet.
-Element* KeyboardNavigation::FindFirstArrowKeyTarget(const Scope& scope, Vec2 arrowDirection) const {
-  Element* const initial = FindInitialControl(scope);
-  if (!initial) return scope.controls.front();
-  // The initial control is already highlighted, so the key moves on from there.
-  Element* const neighbor = FindNeighbor(scope.controls, *initial, arrowDirection);
-  return neighbor ? neighbor : initial;
+// Selects the nearest control in the direction of an arrow key. `scope` must contain at least one control.
+void KeyboardNavigation::MoveSelection(const Scope& scope, Vec2 direction) {
+  Element* const current = FindCurrentControl(scope);
+  // If no control is selected yet, start from the initial one, such as an "OK" button: it's already
+  // highlighted.
+  Element* const start = current ? current : FindInitialControl(scope);
+  if (!start) return Select(scope.controls.front());
+  Element* const neighbor = FindNeighbor(scope.controls, *start, direction);
+  if (neighbor) {
+    Select(neighbor);
+  } else if (!current) {
+    // There is no control in this direction.
+    Select(start);
+  }
 }
 
 // Activates the selected control or the default control. Returns false if there is nothing to activate or
@@ -377,8 +385,10 @@ bool KeyboardNavigation::HandleEnterKey() {
     Activate(*target);
     return true;
   }
-  // If no overlay, such as a dialog, covers the story, Enter continues the story.
-  if (!scope.overlay || scope.controls.empty()) return false;
+  // If no overlay, such as a dialog, covers the story, leave the key to the caller, which continues the
+  // story.
+  if (!scope.overlay) return false;
+  if (scope.controls.empty()) return false;
   // In an overlay, Enter selects the first control, to show what the next Enter will activate.
   Select(scope.controls.front());
   return true;
@@ -423,18 +433,18 @@ void KeyboardNavigation::SelectReplacementFor(const Element& hiddenControl) {
   if (replacement) Select(replacement);
 }
 
-bool KeyboardNavigation::IsStoryCoveredByOverlay() const {
-  return FindCurrentScope().overlay != nullptr;
-}
-
-void KeyboardNavigation::ActivateOverlayControlIfSingle() {
+// Handles Space or Enter while an overlay, such as a message, covers the story. Returns false if there is no
+// overlay.
+bool KeyboardNavigation::HandleContinueKeyInOverlay() {
   const Scope scope = FindCurrentScope();
-  if (!scope.overlay) return;
+  if (!scope.overlay) return false;
+  const bool hasSingleControl = scope.controls.size() == 1;  // such as the "OK" button of a message
   if (scope.overlay->isDefaultControl) {
     Activate(*scope.overlay);
-  } else if (scope.controls.size() == 1 && !scope.scrollViewWithoutControls) {
+  } else if (hasSingleControl && !scope.scrollViewWithoutControls) {
     Activate(*scope.controls.front());
   }
+  return true;
 }
 
 }  // namespace Plotvane::Ui

@@ -29,12 +29,12 @@ class KeyboardNavigation {
   /// instead.
   void UpdateSelection();
 
-  /// Whether an overlay, such as a dialog, covers the story.
-  bool IsStoryCoveredByOverlay() const;
-  /// If the topmost overlay has only one control, such as the "OK" button of a message, activates it, unless
-  /// the arrow keys can scroll the overlay. An overlay that reacts to taps itself (`isDefaultControl`) is
-  /// always activated, whatever controls it has.
-  void ActivateOverlayControlIfSingle();
+  /// Call if Space or Enter was pressed to continue the story. Returns false if no overlay, such as a dialog,
+  /// covers the story. Otherwise, the key is meant for the overlay:
+  /// - If the overlay itself reacts to taps (`isDefaultControl`), activates it.
+  /// - If it has only one control, such as the "OK" button of a message, activates the control, unless the
+  ///   arrow keys can scroll the overlay.
+  bool HandleContinueKeyInOverlay();
 
  private:
   /// The active and enabled elements that the keyboard can reach: the topmost overlay with its contents, and
@@ -57,7 +57,7 @@ class KeyboardNavigation {
   bool HandleEnterKey();
   bool HandleTabKey(bool isBackwards);
   bool HandleArrowKey(Vec2 direction);
-  Element* FindFirstArrowKeyTarget(const Scope& scope, Vec2 arrowDirection) const;
+  void MoveSelection(const Scope& scope, Vec2 direction);
   static Element* FindEnterKeyTarget(const Scope& scope, Element* current);
   void CycleSelection(const Scope& scope, const Element& current, bool isBackwards);
   void MoveSelectionToOverlay(const Scope& scope);

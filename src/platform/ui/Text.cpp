@@ -33,7 +33,7 @@ void Text::SetText(std::string_view newText) {
 }
 
 void Text::DiscardLayout() {
-  layoutMaxWidth.reset();
+  maxReusableWidth.reset();
   InvalidateLayout();
 }
 
@@ -75,23 +75,23 @@ const TextLayout& Text::LayOut(float width, float requestedFontSize) const {
     layout = {};
     return layout;
   }
-  const float wrapWidth = maxWidth == Unlimited ? 0 : maxWidth;  // 0 = no wrapping
-  layout = LayOutText(
-      *font, markedText,
-      {.size = requestedFontSize, .lineSpacing = lineSpacing, .maxWidth = wrapWidth, .balanced = true});
+  TextStyle style{.size = requestedFontSize, .lineSpacing = lineSpacing, .balanced = true};
+  if (maxWidth != Unlimited) style.maxWidth = maxWidth;
+  layout = LayOutText(*font, markedText, style);
   layoutFontSize = requestedFontSize;
-  // Without wrapped lines, the layout stays the same at any larger width.
+
+  // If no line was wrapped, the layout would be the same at any larger width.
   const auto paragraphCount = 1 + std::ranges::count(markedText.plain, '\n');
   const bool hasWrappedLines = std::ssize(layout.lines) > paragraphCount;
-  layoutMaxWidth = hasWrappedLines ? maxWidth : Unlimited;
+  maxReusableWidth = hasWrappedLines ? maxWidth : Unlimited;
   return layout;
 }
 
 // Returns whether the cached layout also applies to this width and font size.
 bool Text::CanReuseLayout(float maxWidth, float requestedFontSize) const {
-  if (!layoutMaxWidth || layoutFontSize != requestedFontSize) return false;
+  if (!maxReusableWidth || layoutFontSize != requestedFontSize) return false;
   // A narrower width gives the same lines, as long as the widest line still fits.
-  return maxWidth <= *layoutMaxWidth && maxWidth >= layout.width - RoundingTolerance;
+  return maxWidth <= *maxReusableWidth && maxWidth >= layout.width - RoundingTolerance;
 }
 
 float Text::ContentWidth(float availableWidth) const {
@@ -146,7 +146,7 @@ void Text::TruncateToWidth(const Font& font, float width) {
   }
   layout = layOutPrefix(fittingLength);
   // Don't reuse this layout for another width, in which more of the text may fit.
-  layoutMaxWidth.reset();
+  maxReusableWidth.reset();
 }
 
 void Text::Paint(ElementPainter& painter) const {

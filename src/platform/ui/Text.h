@@ -67,9 +67,9 @@ class Text : public Element {
   // The cached layout. `LayOut` reuses it as long as the result would be the same.
   mutable TextLayout layout;
   mutable float layoutFontSize = 0;
-  /// The width at which the lines were wrapped, or infinity if no line was wrapped. Has no value if there is
-  /// no valid layout.
-  mutable std::optional<float> layoutMaxWidth;
+  /// The largest width for which `layout` can be reused: the width at which the lines were wrapped, or
+  /// infinity if no line was wrapped. Has no value if there is no valid layout.
+  mutable std::optional<float> maxReusableWidth;
 };
 
 }  // namespace Plotvane::Ui

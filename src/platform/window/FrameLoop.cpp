@@ -35,7 +35,8 @@ void FrameLoop::RunFrames(FrameListener& listener, int count) {
 // Handles input, then runs one frame, unless the application is paused.
 void FrameLoop::RunFrame(FrameListener& listener) {
   window.PollInput();
-  UpdatePausedState(listener);
+  const bool shouldPause = window.IsPaused();
+  if (shouldPause != paused) SetPaused(shouldPause, listener);
   if (paused) {
     std::this_thread::sleep_for(PausePollInterval);
   } else if (options.fixedTimeStep) {
@@ -47,10 +48,8 @@ void FrameLoop::RunFrame(FrameListener& listener) {
   }
 }
 
-// Pauses or resumes the loop if the paused state of the window has changed.
-void FrameLoop::UpdatePausedState(FrameListener& listener) {
-  const bool shouldPause = window.IsPaused();
-  if (shouldPause == paused) return;
+// Pauses or resumes the loop.
+void FrameLoop::SetPaused(bool shouldPause, FrameListener& listener) {
   paused = shouldPause;
   listener.OnPause(paused);
   lastFrameTime.reset();

@@ -46,7 +46,7 @@ class FrameLoop {
   void RunFrameAndWaitForNext(FrameListener& listener);
   float SecondsSinceLastFrame(Time now) const;
   void ScheduleNextFrame(Time startOfThisFrame);
-  void UpdatePausedState(FrameListener& listener);
+  void SetPaused(bool shouldPause, FrameListener& listener);
 
   Window& window;
   FrameLoopOptions options;

@@ -1,7 +1,6 @@
 // The part of ArmatureReader that reads animations.
 
 #include <algorithm>
-#include <array>
 
 #include "skeletons/BoneSpace.h"
 #include "skeletons/DrawOrder.h"
@@ -139,10 +138,6 @@ const Json* FindColor(const Json& frame) {
   const Json* const color = Find(frame, "color");
   return color ? color : Find(frame, "value");
 }
-
-/// The components of a slot's light and dark color.
-constexpr std::array ColorComponents{&SlotPose::r,     &SlotPose::g,     &SlotPose::b,    &SlotPose::a,
-                                     &SlotPose::darkR, &SlotPose::darkG, &SlotPose::darkB};
 
 /// The offsets by which a frame moves the vertices of a mesh.
 class VertexOffsets {
@@ -348,19 +343,25 @@ void ArmatureReader::ReadSlotDisplayFrames(const Json& frameList, const char* di
   for (std::size_t i = 0; i < frames.size(); ++i) channel.keys.push_back({frames[i].time, displays[i]});
 }
 
-// Reads the color animation of a slot. Creates a channel for each color component.
+// Reads the color animation of a slot. Creates a channel for each component of its light and dark color.
 void ArmatureReader::ReadColorFrames(const Json& frameList, int slot, Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(frameList, frameRate);
   const bool hasColors =
       std::ranges::any_of(frames, [](const Frame& frame) { return FindColor(*frame.data) != nullptr; });
   if (!hasColors) return;
-  // `SlotPose` only serves as a container for the light and the dark color here.
-  const std::vector<SlotPose> colors = ReadValues(frames, [](const Json& data) {
+  // Only the colors of these poses are set.
+  const std::vector<SlotPose> poses = ReadValues(frames, [](const Json& data) {
     const Json* const color = FindColor(data);
     return color ? ReadColor(*color) : SlotPose();
   });
   ChannelWriter<SlotPose> channelWriter(animation.slots, slot, skeleton.slots[slot].setupPose);
-  for (const auto component : ColorComponents) channelWriter.AddChannel(component, frames, colors);
+  channelWriter.AddChannel(&SlotPose::r, frames, poses);
+  channelWriter.AddChannel(&SlotPose::g, frames, poses);
+  channelWriter.AddChannel(&SlotPose::b, frames, poses);
+  channelWriter.AddChannel(&SlotPose::a, frames, poses);
+  channelWriter.AddChannel(&SlotPose::darkR, frames, poses);
+  channelWriter.AddChannel(&SlotPose::darkG, frames, poses);
+  channelWriter.AddChannel(&SlotPose::darkB, frames, poses);
 }
 
 // Reads the keyframes of the constraints for inverse kinematics, which move an arm or leg so that its end

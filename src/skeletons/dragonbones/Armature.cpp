@@ -206,7 +206,8 @@ void Armature::RetargetSlot(RetargetedSkin& skin, std::size_t sourceSlot, int ta
   if (originals.empty()) return;
   const int targetBone = model->skeleton->slots[targetSlot].bone;
   SlotAttachments attachments = skin.CopyAttachments(originals, retargeter, targetBone);
-  // Nested armatures have no attachment that could be copied: create them.
+  // Some displays are nested armatures instead of images. `CopyAttachments` leaves them null, so create them
+  // here.
   AddNestedArmatures(&skin, skin.source, sourceArmature.displays[sourceSlot], attachments);
   // Pad the list with null: an animation may select an index that the skin doesn't have.
   const std::size_t ownAttachmentCount = model->displays[targetSlot].size();

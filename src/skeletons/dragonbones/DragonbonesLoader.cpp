@@ -62,8 +62,8 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
  public:
   using DoneCallback = std::function<void(std::shared_ptr<const DragonBonesData>)>;
 
-  /// `hasImagePaths`: whether the atlases contain full paths of their images, instead of names relative to
-  /// their own folder.
+  /// `hasImagePaths`: whether each atlas file contains the full path of its image, instead of a name relative
+  /// to its own folder.
   CharacterLoad(Media& media, std::shared_ptr<ParsedFiles> cache, std::vector<std::string> atlasPaths,
                 bool hasImagePaths, DoneCallback onDone)
       : media(media),
@@ -82,7 +82,7 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
   }
 
  private:
-  /// Loads the atlases in parallel. Each contains some of the images of the character.
+  /// Loads the atlas files in parallel. Each refers to an image with some parts of the character.
   void LoadAtlases() {
     if (!skeleton) return onDone(nullptr);
     atlases.resize(atlasPaths.size());
@@ -171,8 +171,8 @@ ResourceKey DragonbonesLoader::MakeResourceKey(const std::string& skeletonPath,
   return key;
 }
 
-// Loads a skeleton with its images. `key`: the path of the skeleton file, then those of its atlases,
-// which contain the images. Without atlas paths, uses the atlas with the same name as the skeleton.
+// Loads a skeleton with its images. `key`: the path of the skeleton file, then those of its atlas files, each
+// of which refers to an image. Without atlas paths, uses the atlas file with the same name as the skeleton.
 void DragonbonesLoader::Load(const ResourceKey& key, std::function<void()> onFinished) {
   const std::string skeletonPath = key.empty() ? "" : key[0];
   const bool hasAtlasPaths = key.size() > 1 && !key[1].empty();
@@ -190,8 +190,8 @@ void DragonbonesLoader::Load(const ResourceKey& key, std::function<void()> onFin
     value = std::move(character);
     onFinished();
   });
-  // Atlases that are listed in `key` contain the full paths of their images, the default atlas only the
-  // name of its image.
+  // Atlas files that are listed in `key` contain the full path of their image. The default atlas file
+  // contains only the name of its image.
   const bool hasImagePaths = hasAtlasPaths;
   const auto load = std::make_shared<CharacterLoad>(media, cache->GetFiles(media.provider),
                                                     std::move(atlasPaths), hasImagePaths, onDone);

@@ -50,7 +50,7 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
   backlog.emplace(*backlogRoot, layoutErrors);
   modal.emplace(*dialogsRoot);
   tapEffect->SetActive(false);
-  // After a quick-time game, the player may still be tapping. `tapBlocker` blocks these taps until its input
+  // After a quick-time event, the player may still be tapping. `tapBlocker` blocks these taps until its input
   // delay is over.
   tapBlocker->onFrame = [this](float) {
     if (tapBlocker->IsInputDelayOver()) tapBlocker->SetActive(false);
@@ -73,10 +73,10 @@ void GameUIView::SetJapaneseMode(bool isTextJapanese) {
   questions->japaneseMode = isTextJapanese;
 }
 
-bool GameUIView::ShowQuickTimeGameIfRunning(const QuickTimeGame& game) {
-  const bool isRunning = !std::holds_alternative<std::monostate>(game);
+bool GameUIView::ShowQuickTimeEventIfRunning(const QuickTimeEvent& event) {
+  const bool isRunning = !std::holds_alternative<std::monostate>(event);
   textBox->SetButtonsVisible(!isRunning);
-  quickTime->Show(game, textBox->ButtonRowHeight());
+  quickTime->Show(event, textBox->ButtonRowHeight());
   return isRunning;
 }
 

@@ -29,7 +29,7 @@ class GameUIView {
   GameModalUI& Modal() { return *modal; }
   BacklogUI& Backlog() { return *backlog; }
   ClickablesUI& Clickables() { return *clickables; }
-  /// Blocks taps for a moment after it has been activated. Used at the end of a quick-time game, when the
+  /// Blocks taps for a moment after it has been activated. Used at the end of a quick-time event, when the
   /// player is still tapping.
   Ui::Element& TapBlocker() { return *tapBlocker; }
 
@@ -38,9 +38,9 @@ class GameUIView {
   void SetVisible(bool visible) { root->SetActive(visible); }
   /// Sets whether the story's texts and the options of its choices are laid out for Japanese.
   void SetJapaneseMode(bool isTextJapanese);
-  /// Call this once per frame. Hides the buttons above the text while a game is running, because the game is
-  /// shown in their place. Returns whether a game is running.
-  bool ShowQuickTimeGameIfRunning(const QuickTimeGame& game);
+  /// Call this once per frame. Hides the buttons above the text while a quick-time event is running,
+  /// because the event is shown in their place. Returns whether one is running.
+  bool ShowQuickTimeEventIfRunning(const QuickTimeEvent& event);
 
   std::function<void()> onBacklogButton;
 

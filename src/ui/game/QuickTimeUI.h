@@ -17,16 +17,16 @@ class QuickTimeUI {
   QuickTimeUI(Ui::Element& root, std::string& layoutErrors);
 
   /// Call this once per frame. `downwardOffset` moves the game down, in canvas units.
-  void Show(const QuickTimeGame& game, float downwardOffset);
+  void Show(const QuickTimeEvent& game, float downwardOffset);
 
  private:
   class CountdownRing;
 
-  void BindCountGame(Ui::Binder& binder);
+  void BindTapCountGame(Ui::Binder& binder);
   void BindRhythmGame(Ui::Binder& binder);
   void AddCountdownRing();
   void PrepareNewGame();
-  void ShowCountGame(const CountGame& game);
+  void ShowTapCountGame(const CountGame& game);
   void ShowRhythmGame(const RhythmGame& game);
   void ShowTrackAndHitZone(const RhythmGame& game);
   void ShowNotes(const RhythmGame& game);

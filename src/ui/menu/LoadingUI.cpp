@@ -11,6 +11,10 @@
 namespace Plotvane {
 namespace {
 
+// Names of elements in the layout.
+constexpr const char* LoadingIndicatorElement = "hud";
+constexpr const char* SpinnerElement = "mark";
+
 constexpr float SpinnerTurnsPerSecond = 0.9f;
 /// The loading indicator stays invisible for this time, and then takes the same time to fade in. Most
 /// responses arrive earlier, and an indicator that only flashes up would be distracting.
@@ -67,8 +71,8 @@ ErrorMessage LoadingUI::BindElements(Ui::Canvas& canvas) {
   Ui::Element* spinner = nullptr;
   const std::string layoutErrors = Ui::Binder(*root)
                                        .Bind("screen", screen)
-                                       .Bind("hud", loadingIndicator)
-                                       .Bind("mark", spinner)
+                                       .Bind(LoadingIndicatorElement, loadingIndicator)
+                                       .Bind(SpinnerElement, spinner)
                                        .Bind("progressBar", progressBar)
                                        .Bind("progress", progress)
                                        .Bind("dataSize", dataSize)

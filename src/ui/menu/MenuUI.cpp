@@ -246,7 +246,7 @@ void MenuUI::UpdateHeader() {
     const bool showTickets = isExchange || tab == ShopUI::Tab::Tickets;
     header->SetVisible(showRubies, showTickets);
   } else {
-    // `SetButtonsVisible` hides the balances together with the buttons over the story.
+    // When the buttons over the story are hidden, the balances are hidden, too.
     const bool areButtonsVisible = overlayButtons->IsActive();
     const bool showRubies = areButtonsVisible && rubyHeaderVisible;
     const bool showTickets = areButtonsVisible && ticketHeaderVisible;

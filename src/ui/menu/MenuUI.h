@@ -56,11 +56,13 @@ class MenuUI {
   void SetVisible(bool visible) { root->SetActive(visible); }
   /// Shows or hides the buttons and balances over the story.
   void SetButtonsVisible(bool visible);
-  // Functions that set whether the balances of rubies and tickets are shown outside of the shop.
+  // Whether the balances of rubies and tickets are shown together with the buttons over the story. The shop
+  // shows the balances independently of this.
 
   void SetRubyHeaderVisible(bool visible);
   void SetTicketHeaderVisible(bool visible);
-  bool AreBalancesEnabledOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
+  bool IsRubyHeaderVisible() const { return rubyHeaderVisible; }
+  bool IsTicketHeaderVisible() const { return ticketHeaderVisible; }
 
   std::function<void()> onMenuOpened;
   /// Called by `CloseMenu` if a menu was open.

@@ -21,10 +21,11 @@ class IMinigameScreen {
 
   /// Callbacks to the host, the code that has opened the game.
   struct Host {
-    /// Called when a round starts. The host must call `passResult` once, even if the request fails.
-    std::function<void(ResultCallback passResult)> onRequestResult;
+    /// Called when the player starts a round. The host must request the result from the server and pass it to
+    /// `onResult`. If the request fails, it must call `onResult` without a value.
+    std::function<void(ResultCallback onResult)> onRequestResult;
     /// Called at the end of a round, when the player has seen the result and dismissed it.
-    std::function<void()> onResult;
+    std::function<void()> onResultDismissed;
     /// Called when the game has closed.
     std::function<void()> onExit;
   };

@@ -238,7 +238,7 @@ void Jackpot::AdvancePhase() {
   if (IsAnimating()) return;
   switch (phase) {
     case Phase::Idle:
-      if (isAvailable && host.onRequestResult && host.onResult) StartRound();
+      if (isAvailable && host.onRequestResult && host.onResultDismissed) StartRound();
       break;
     case Phase::WaitingForResult:
       break;
@@ -269,6 +269,7 @@ void Jackpot::StartRound() {
   SetPhase(Phase::WaitingForResult);
   exitButton->SetActive(false);
   availableText->SetActive(false);
+  // The host requests the result of the round from the server.
   host.onRequestResult([this](const std::optional<PlayResult>& result) { HandlePlayResult(result); });
 }
 
@@ -326,7 +327,7 @@ void Jackpot::DismissResult() {
   ReturnToIdle();
   loseText->SetActive(false);
   HideWinScene();
-  if (host.onResult) host.onResult();
+  if (host.onResultDismissed) host.onResultDismissed();
 }
 
 void Jackpot::ReturnToIdle() {

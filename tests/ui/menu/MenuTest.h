@@ -53,7 +53,7 @@ class MenuTest : public Ui::CanvasTest {
 
   /// Starts a task that shows a dialog. The result is empty until the player has answered.
   template <class T>
-  std::shared_ptr<const std::optional<T>> StartDialog(Task<T> dialog) {
+  PendingResult<T> StartDialog(Task<T> dialog) {
     return StartTask(scheduler, std::move(dialog));
   }
 

@@ -15,7 +15,7 @@ namespace {
 
 using Phase = Jackpot::Phase;
 
-/// Fixture with a jackpot whose requests the test answers through `passResult`, as the server would.
+/// Fixture with a jackpot whose requests the test answers through `passResultToGame`, as the server would.
 class JackpotTest : public Ui::CanvasTest {
  protected:
   void SetUp() override {
@@ -39,16 +39,17 @@ class JackpotTest : public Ui::CanvasTest {
   }
   /// Opens the game and waits until it has faded in.
   void Open() {
-    games.StartGame("slot", {.onRequestResult = [this](auto callback) { passResult = std::move(callback); },
-                             .onResult = [this] { ++dismissedResults; },
-                             .onExit = [this] { ++exits; }});
+    games.StartGame("slot",
+                    {.onRequestResult = [this](auto callback) { passResultToGame = std::move(callback); },
+                     .onResultDismissed = [this] { ++dismissedResults; },
+                     .onExit = [this] { ++exits; }});
     WaitSeconds(0.6f);
   }
   void TapMachine() { Tap(Vec2{360, 700}); }
   /// Pulls the lever and stops all reels. Returns when the last reel has come to rest.
   void PlayOnce(IMinigameScreen::PlayResult result) {
     TapMachine();
-    passResult(std::move(result));
+    passResultToGame(std::move(result));
     for (int reel = 0; reel < 3; ++reel) TapMachine();
     WaitSeconds(1.7f);
   }
@@ -79,7 +80,7 @@ class JackpotTest : public Ui::CanvasTest {
   Random random{3};
   Minigames games;
   std::unique_ptr<Jackpot> jackpot;
-  IMinigameScreen::ResultCallback passResult;
+  IMinigameScreen::ResultCallback passResultToGame;
   int dismissedResults = 0, exits = 0;
 };
 
@@ -165,7 +166,7 @@ TEST_F(JackpotTest, AllowsAnotherPlayAfterFailedRequest) {
   EXPECT_FALSE(IsShown("exit"));
   TapMachine();
   EXPECT_EQ(CurrentPhase(), Phase::WaitingForResult);
-  passResult({});
+  passResultToGame({});
   EXPECT_EQ(CurrentPhase(), Phase::Idle);
   EXPECT_TRUE(IsShown("exit"));
   EXPECT_TRUE(IsShown("available"));
@@ -194,7 +195,7 @@ TEST_F(JackpotTest, IgnoresTapsWhileUnavailableOrClosing) {
 TEST_F(JackpotTest, ContinuesRoundAfterReopening) {
   Open();
   TapMachine();
-  passResult(IMinigameScreen::PlayResult{20, "seven"});
+  passResultToGame(IMinigameScreen::PlayResult{20, "seven"});
   WaitSeconds(0.4f);
   games.Back();
   WaitSeconds(0.6f);
