@@ -46,7 +46,7 @@ class DemoServer {
     port = std::stoi(url.substr(url.rfind(':') + 1));
     client = std::make_unique<httplib::SSLClient>("localhost", port);
     client->set_ca_cert_path((folder.path / "authority.pem").c_str());
-    client->set_bearer_token_auth(ReadControlApiToken());
+    client->set_bearer_token_auth(ReadControlSecret());
     if (reservation < 0) ReservePort();
   }
 
@@ -151,8 +151,8 @@ class DemoServer {
     input = inputPipe[1];
     output = fdopen(outputPipe[0], "r");
   }
-  /// Returns the token that authorizes control requests.
-  std::string ReadControlApiToken() const {
+  /// Returns the secret that authorizes control requests.
+  std::string ReadControlSecret() const {
     std::ifstream file(SettingsFile());
     const std::string settings(std::istreambuf_iterator<char>(file), {});
     const std::string key = "\"controlSecret\": \"";

@@ -238,7 +238,7 @@ Task<Result<SaveGameProgressResponse>> ApiClient::SaveGameProgress(ProgressPosit
                                                                    OptionalText nickname, float systemVolume,
                                                                    float appVolume) {
   const SaveProgressCommand save = CreateSaveCommand(position);
-  // The server expects the header "X-ignoreError" in this request. It has no effect on this client.
+  // The header "X-ignoreError" is only for the server. This client handles errors as usual.
   return SendRequest<SaveGameProgressResponse>(
       {{"X-ignoreError", "1"}},
       SaveGameProgressRequest{

@@ -28,8 +28,8 @@ Task<> AppController::PlayFromSave() {
 
   // The log-in bonus may still be open. It would cover the dialogs of the next steps.
   co_await WaitUntilLoginBonusClosed();
-  // Reloading the story also fetches a new list of its files. If the current list may be outdated, reload
-  // immediately. Otherwise, wait until the player wants to try again.
+  // Reloading the story also fetches a new list of its files. If files are missing and the current list may
+  // be outdated, reload immediately. Otherwise, wait until the player wants to try again.
   if (!NeedsNewFileList(chapter)) {
     previousScene.reset();
     loadingIndicator.reset();

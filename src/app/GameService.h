@@ -287,10 +287,10 @@ class GameService : public GameServiceRecords, private Payments::Account {
   std::optional<Records::ExchangeItem> FindExchangeItem(const std::string& offerId) const;
 
   /// Sends the request, and then stores the player's new balances and premium options from the response.
-  /// `episodeOfPremiumOptions`: the server's id of the episode whose premium options the response contains.
+  /// `serverEpisodeId`: the episode whose premium options the response contains.
   template <class Response>
   Task<Result<>> SendRequestAndUpdateAccount(Task<Result<Response>> request,
-                                             int episodeOfPremiumOptions = AllEpisodes);
+                                             int serverEpisodeId = AllEpisodes);
   /// Like the function above, but also stores the response itself in `receivedResponse`.
   template <class Response>
   Task<Result<>> SendRequestAndUpdateAccount(Task<Result<Response>> request,
@@ -299,8 +299,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
   Result<> UpdateBalancesAndPremiumOptions(const Response& response, int serverEpisodeId = AllEpisodes);
   /// Sends a request that charges the player, and returns the new balances. Doesn't send it if an earlier
   /// attempt has already paid.
-  Task<Result<UserStatus>> ChargePlayer(Payments::Payment payment,
-                                        Payments::RequestSender sendPurchaseRequest);
+  Task<Result<UserStatus>> ChargePlayer(Payments::Payment payment, Payments::RequestSender sendRequest);
 
   template <class Response>
   struct Reward {
@@ -346,7 +345,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
 
   StoryPackage story;
   Records::DramaInfoKind targetAudience{};
-  /// The story's files with their URLs. No value until the list is requested.
+  /// The story's files with their URLs. No value if the list must be fetched first.
   std::optional<std::vector<ResourceEntry>> fileList;
   Prefetch<Records::ResourcesListResponse> prefetchedFileList{environment.scheduler};
 

@@ -120,9 +120,9 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
 
 // --- Rewards in points
 
-// Sends a request that rewards the player with points. Sends it again if no response arrives and the player
-// hasn't received any points. Returns the server's response, the number of points received and the new
-// balances.
+// Sends a request that rewards the player with points. If no valid response arrives and the player hasn't
+// received any points, sends it again, up to `maxAttempts` times in total. Returns the server's response, the
+// number of points received and the new balances.
 template <class Response>
 Task<Result<GameService::Reward<Response>>> GameService::RequestReward(
     std::function<Task<Result<Response>>()> sendRequest, int maxAttempts) {

@@ -116,8 +116,8 @@ void GameService::ApplyLoginResponse(const Records::LoginResponse& response) {
 
   if (onLoggedIn) onLoggedIn(status.userId);
   saveVersions.LoadFromFile(*language, status.userId);
-  // If the response to the last payment was lost, the new balances show whether the payment was processed.
-  // Ignore the tickets of the log-in bonus, which are included in the balances.
+  // If the response to the last payment was lost, the new balances can show whether it was processed. Ignore
+  // the tickets of the log-in bonus, which are included in the balances.
   payments.ResolvePendingPaymentFromLoginBalances(/*bonusTicketsToIgnore=*/bonus.tickets);
 }
 

@@ -95,8 +95,8 @@ Task<Result<GameService::PremiumOptionPurchase>> GameService::RequestLocalPurcha
 }
 
 Task<Result<GameService::UserStatus>> GameService::ChargePlayer(Payments::Payment payment,
-                                                                Payments::RequestSender sendPurchaseRequest) {
-  const Result<> paid = co_await payments.ChargePlayer(std::move(payment), std::move(sendPurchaseRequest));
+                                                                Payments::RequestSender sendRequest) {
+  const Result<> paid = co_await payments.ChargePlayer(std::move(payment), std::move(sendRequest));
   if (!paid) co_return tl::unexpected(paid.error());
   co_return status;
 }

@@ -74,7 +74,7 @@ struct GameServiceRecords {
   };
 
   struct LoginResult {
-    /// Null if there is no story in the selected language.
+    /// Null if there is no playable story in the selected language.
     std::shared_ptr<const Drama::DramaData> story;
     GameConstants constants;
     LoginBonus bonus;

@@ -44,11 +44,10 @@ Result<> GameService::UpdateBalancesAndPremiumOptions(const Response& response, 
 }
 
 template <class Response>
-Task<Result<>> GameService::SendRequestAndUpdateAccount(Task<Result<Response>> request,
-                                                        int episodeOfPremiumOptions) {
+Task<Result<>> GameService::SendRequestAndUpdateAccount(Task<Result<Response>> request, int serverEpisodeId) {
   const Result<Response> response = co_await std::move(request);
   if (!response) co_return tl::unexpected(response.error());
-  co_return UpdateBalancesAndPremiumOptions(*response, episodeOfPremiumOptions);
+  co_return UpdateBalancesAndPremiumOptions(*response, serverEpisodeId);
 }
 
 template <class Response>

@@ -124,9 +124,9 @@ class Payments {
   Task<> RefreshBalances();
   Task<Result<Outcome>> SendRewardRequest(RequestSender sendRequest);
 
-  void LoadPaymentsForUnstartedChapters();
+  void LoadChapterStartPayments();
   Bytes Serialize() const;
-  void SavePaymentsForUnstartedChapters() const;
+  void SaveChapterStartPayments() const;
 
   const Environment environment;
   Account& account;

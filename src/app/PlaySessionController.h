@@ -84,7 +84,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
     backlogVisible = isNowVisible;
     UpdateMenuButtonsAfterUIChange();
   }
-  void OnQuickTimeEventVisibilityChanged(bool isNowVisible) override {
+  void OnQuickTimeGameVisible(bool isNowVisible) override {
     quickTimeVisible = isNowVisible;
     UpdateMenuButtonsAfterUIChange();
   }
@@ -93,7 +93,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   /// Called when a part of the game UI, such as the text box, was shown or hidden.
   void UpdateMenuButtonsAfterUIChange();
   /// Shows or hides the menu buttons at the end of a chapter, while the player decides how to continue.
-  void SetMenuButtonsVisible(bool visible) {
+  void SetMenuButtonsVisibleAtChapterEnd(bool visible) {
     chapterEndVisible = visible;
     UpdateMenuButtonsAfterUIChange();
   }

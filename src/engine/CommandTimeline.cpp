@@ -25,7 +25,7 @@ void CommandTimeline::Clear() {
     return;
   }
   segments.assign(1, TimelineSegment(/*startMs=*/0));
-  callbackContext.reset();
+  objectUsedByCallbacks.reset();
   droppedEventIds.clear();
   currentSegment = 0;
   timeMs = 0;
@@ -56,8 +56,8 @@ void CommandTimeline::AddEvent(const std::string& id, const std::string& conditi
 }
 
 // Adds an interpolation: while it is running, each frame calls `callback` with the progress, which goes from
-// 0 to 1. If the callback depends on the positions of other objects, pass an `order` above 0. Each frame then
-// calls it twice: in its normal place, and once more after all objects have moved.
+// 0 to 1. If the callback depends on the positions of other objects, pass an `order` above 0: each frame then
+// calls it again after the other objects have moved.
 void CommandTimeline::AddLerp(const std::string& id, float startSeconds, float durationSeconds,
                               LerpCallback callback, int order) {
   const int durationMs = ToMs(durationSeconds);
@@ -171,7 +171,8 @@ void CommandTimeline::RestartLoop(const Span& loop, int newTimeMs) {
     const int timeInLoopMs = (newTimeMs - loop.startMs) % loop.lengthMs;
     PlaySegmentFromStart(loop.startMs + timeInLoopMs);
   } else if (timeMs != loop.startMs) {
-    // A loop without duration is played only once. Otherwise, each frame would repeat the same events.
+    // The loop has no duration. Once the clock has reached it, don't play it again: each frame would repeat
+    // the same events.
     PlaySegmentFromStart(loop.startMs);
   }
 }

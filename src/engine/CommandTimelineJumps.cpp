@@ -44,8 +44,8 @@ void CommandTimeline::PerformJump(const JumpRequest& jump) {
     } else {
       JumpToStart(jump.playAfterJump);
     }
-    // The jump may go back to before the event that requested it. That event then runs again and requests the
-    // same jump. Ignore this request to avoid an infinite loop.
+    // The jump may have replayed the event that requested it. That event then requests the same jump again:
+    // ignore this, to avoid an infinite loop.
     const bool isRequestedAgain = deferredJump && deferredJump->targetID == jump.targetID;
     if (isRequestedAgain) deferredJump.reset();
   });
@@ -116,9 +116,9 @@ void CommandTimeline::PlayRestOfSegment(PlayMode newMode) {
 // Plays everything from the start of `startSegment` up to the target at once, and moves the clock to the
 // target. `playAfterJump`: false if the story must stop there.
 //
-// Segments are sections of the timeline. The player hasn't read all of them on the way to the target, for
-// example not the other branch of a choice. The unread ones only place their objects in the scene: their
-// texts and assignments are ignored.
+// Segments are sections of the timeline. The player hasn't read some of them, such as the other branch of a
+// choice. These are played, too, because they can add objects to the scene, but their texts and assignments
+// have no effect.
 void CommandTimeline::FastForwardTo(const EntryPosition& target, std::size_t startSegment,
                                     bool playAfterJump) {
   std::span<const TimelineEntry> targetEntries = segments[target.segment].Entries();

@@ -205,7 +205,7 @@ class Engine {
   std::optional<TapPosition> PollTap();
   void ProcessInput();
 
-  const Chapter::CommandState* FindCommandState(const JumpTarget& target) const;
+  const Chapter::CommandState* FindState(const JumpTarget& target) const;
   const Chapter::CommandState* FindStateContaining(const std::string& commandID) const;
 
   // Functions for jumps. While timeline callbacks run, jumps are deferred: they could destroy what the

@@ -169,7 +169,7 @@ void Engine::UnloadChapter() {
   playing = false;
 }
 
-const Chapter::CommandState* Engine::FindCommandState(const JumpTarget& target) const {
+const Chapter::CommandState* Engine::FindState(const JumpTarget& target) const {
   if (!chapter) return nullptr;
   if (!target) return chapter->states.empty() ? nullptr : &chapter->states.front();
   const auto found = states.find(*target);
@@ -191,7 +191,7 @@ bool Engine::HasCommand(const std::string& id) const {
 }
 
 void Engine::Load(const JumpTarget& target, Callback onReady) {
-  if (target && FindCommandState(target)) return Load(target, /*commandID=*/{}, std::move(onReady));
+  if (target && FindState(target)) return Load(target, /*commandID=*/{}, std::move(onReady));
   Load(/*stateID=*/{}, target, std::move(onReady));
 }
 
@@ -207,12 +207,12 @@ void Engine::Load(std::optional<std::string> stateID, const std::optional<std::s
     if (!state) return CallIfSet(onReady);
     stateID = state->id;
   }
-  // Show the scene before calling `onReady`. A saved game doesn't need this: resuming it usually shows the
-  // scene already.
-  const bool isSavedGame = commandID.has_value();
+  // Show the scene before calling `onReady`. With a `commandID`, this isn't needed: resuming at the command
+  // usually shows the scene already.
+  const bool resumesAtCommand = commandID.has_value();
   RequestJump({.target = stateID,
                .resumeAt = commandID,
-               .showSceneBeforeOnDone = !isSavedGame,
+               .showSceneBeforeOnDone = !resumesAtCommand,
                .onDone = std::move(onReady)});
 }
 
@@ -225,7 +225,7 @@ void Engine::ReportDecisionAndJump(const JumpTarget& target) {
   if (IsPreparing()) return;
   // Ignore jumps within the current segment: they don't change the playback position. Don't save their target
   // either: loading that save would run the segment's assignments a second time.
-  const bool isWithinSegment = target && !FindCommandState(target) && timeline->IsInCurrentSegment(*target);
+  const bool isWithinSegment = target && !FindState(target) && timeline->IsInCurrentSegment(*target);
   if (isWithinSegment) return;
   if (onDecision) onDecision(target);
   Jump(target);
@@ -282,7 +282,7 @@ void Engine::RequestJump(JumpRequest jump) {
 // Cancels or fast-forwards the remaining events of the timeline's current step, depending on the target of
 // the jump. Must be called before a deferred jump.
 void Engine::PrepareTimelineForJump(const JumpTarget& target) {
-  const bool isStateJump = FindCommandState(target) != nullptr;
+  const bool isStateJump = FindState(target) != nullptr;
   if (isStateJump) {
     // Cancel all remaining events of the current state.
     timeline->Clear();
@@ -315,7 +315,7 @@ void Engine::RunPendingJumps() {
 // pause.
 bool Engine::IsBlockedByPause(const JumpRequest& jump) const {
   if (!IsPausedByLock()) return false;
-  const Chapter::CommandState* state = FindCommandState(jump.target);
+  const Chapter::CommandState* state = FindState(jump.target);
   const bool needsLoading = state && !IsLogicOnlyState(*state);
   return !needsLoading;
 }
@@ -337,7 +337,7 @@ void Engine::CallWithCurrentTimeline(Function&& function) {
 
 void Engine::JumpImpl(JumpRequest jump) {
   playing = jump.playAfterJump;
-  if (const Chapter::CommandState* state = FindCommandState(jump.target)) {
+  if (const Chapter::CommandState* state = FindState(jump.target)) {
     JumpToState(*state, std::move(jump));
   } else {
     JumpToCommand(jump);

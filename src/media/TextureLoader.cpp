@@ -159,8 +159,8 @@ std::optional<Image> TextureLoader::Decode(ByteView file, const ImageVisibility&
 /// after an error.
 void TextureLoader::Load(Media& media, const std::string& path, Callback onLoaded, ResourceProvider& provider,
                          Options options) {
-  // Normally, only the part of the image that will be visible is loaded. But if the application limits the
-  // size of textures with `sizeHook`, the texture may have to be resized, which requires the whole image.
+  // If the application limits the size of textures with `sizeHook`, the texture may have to be resized. This
+  // requires the whole image, not only the part that will be visible.
   if (media.sizeHook) options.predictedVisibility = ImageVisibility::WholeImageAtFullSize();
   const std::shared_ptr<ImageDecoding> decoding(new ImageDecoding{
       .path = path, .options = options, .graphics = media.graphics, .memoryBudget = media.imageMemory});
@@ -196,8 +196,8 @@ TexturePtr TextureLoader::LoadSynchronously(Media& media, const std::string& pat
   return texture;
 }
 
-/// Loads an image and stores its texture in `value`. Called again if the next section of the story needs a
-/// larger area or a higher resolution of the image than the texture contains.
+/// Loads an image and stores its texture in `value`. Called again if the next section of the story needs an
+/// area of the image that the texture doesn't contain.
 void TextureLoader::Load(const ResourceKey& key, std::function<void()> onLoaded) {
   const bool isAlreadyLoaded = value != nullptr;
   if (isAlreadyLoaded) {

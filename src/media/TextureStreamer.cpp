@@ -161,7 +161,7 @@ bool TextureStreamer::TryPrepareToDraw(const TexturePtr& texture, const ImageVis
     RequestPixels(texture->name, visibility);
     return true;
   }
-  // The caller can load the image immediately, before drawing it.
+  // The caller can usually load the image immediately, before drawing it.
   return false;
 }
 

@@ -76,12 +76,13 @@ bool Content::Apply(CommandTimeline& timeline, const CommandPtr& command, IResou
   return uiHost && effects.TryAddToTimeline(timeline, command, resources);
 }
 
-// Called when a new section of the story starts. Clears everything that belongs to the previous one.
+// Called when a section of the story starts or restarts, and after a reset. Clears the texts, options and
+// dialogs that were shown before.
 void Content::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
   isPausedByPlayer = false;
   waitTarget.reset();
   pendingTarget.reset();
-  // The next update hides the text box, unless the new section has shown a text by then.
+  // The next update hides the text box, unless a new text has appeared by then.
   hasText = false;
   currentText.reset();
   shownSpeaker.clear();
@@ -146,7 +147,7 @@ void Content::StartWait(const UI::WaitInput& wait) {
 void Content::AddOption(const Option& option) {
   const bool isAvailable = option.condition.empty() || engine.CheckCondition(option.condition);
   if (!uiHost || !isAvailable) return;
-  PauseAutoAdvance();
+  InterruptAutoMode();
   hasOptions = true;
   uiHost->AddQuestion(engine.ReplaceVariables(option.text), option.purchaseID,
                       [this, option] { SelectOption(option); });
@@ -163,7 +164,7 @@ void Content::SelectOption(Option option) {
   const bool isTargetLoaded = engine.Timeline().HasEvent(target);
   if (isTargetLoaded) RemoveOptions();
   RequestJump(target);
-  ResumeAutoAdvance();
+  ResumeAutoMode();
 }
 
 void Content::RemoveOptions() {
@@ -175,9 +176,9 @@ void Content::RemoveOptions() {
 
 // Adds a pop-up to the timeline. The story continues when the player closes it.
 void Content::AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
-  // Stop advancing texts automatically now, while the timeline is being built, instead of when the pop-up
-  // opens: the texts before the pop-up also wait for a tap.
-  PauseAutoAdvance();
+  // Turn off auto mode now, while the timeline is being built, instead of when the pop-up opens. The texts
+  // before the pop-up then wait for a tap, too, unless auto mode is turned on again.
+  InterruptAutoMode();
   const std::string nextSegmentId = Command::NewId();
   timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, nextSegmentId](float) {
     if (!timeline.IsFastForwarding()) ShowPopup(*popup, nextSegmentId);
@@ -193,7 +194,7 @@ void Content::ShowPopup(const UI::Popup& popup, const std::string& jumpTargetOnC
   uiHost->ShowMessage(popup.title, popup.text, [this, jumpTargetOnClose] {
     --openPopups;
     RequestJump(jumpTargetOnClose);
-    if (!hasOptions) ResumeAutoAdvance();
+    if (!hasOptions) ResumeAutoMode();
   });
 }
 
@@ -229,12 +230,12 @@ void Content::SetAutoMode(bool on) {
   if (uiHost) uiHost->SetAutoIcon(on);
 }
 
-void Content::PauseAutoAdvance() {
+void Content::InterruptAutoMode() {
   const bool wasOn = autoMode.InterruptIfEnabled();
   if (wasOn && uiHost) uiHost->SetAutoIcon(false);
 }
 
-void Content::ResumeAutoAdvance() {
+void Content::ResumeAutoMode() {
   const bool hasResumed = autoMode.ResumeIfInterrupted();
   if (hasResumed && uiHost) uiHost->SetAutoIcon(true);
 }

@@ -37,7 +37,7 @@ class Content : public Engine::Module,
 
   /// In auto mode, the story advances without taps.
   void SetAutoMode(bool on);
-  bool IsAutoAdvanceEnabled() const { return autoMode.IsEnabled(); }
+  bool IsAutoMode() const { return autoMode.IsEnabled(); }
   /// Whether the text is complete and the story needs a tap or a choice to continue.
   bool IsWaitingForPlayer() const { return isReadyIconVisible; }
   /// Whether a tap anywhere continues the story.
@@ -95,8 +95,8 @@ class Content : public Engine::Module,
 
   /// Returns true if this consumes the player's tap.
   bool AdvanceStory();
-  /// Skips to the end of the running animations and of the text. Returns false if all had already ended.
-  bool TrySkipAnimationsAndText();
+  /// Completes the running animations and the text. Returns false if they were already complete.
+  bool CompleteAnimationsAndText();
   void ContinueAfterWaitCommand();
   /// Whether options or a pop-up are open, or the jump that the player has chosen is still pending.
   bool IsDecisionPending() const;
@@ -105,8 +105,8 @@ class Content : public Engine::Module,
   void UpdateReadyIcon(bool isWaitingForPlayer);
   void UpdateAutoMode(bool isWaitingForPlayer);
 
-  void PauseAutoAdvance();
-  void ResumeAutoAdvance();
+  void InterruptAutoMode();
+  void ResumeAutoMode();
 
   Engine& engine;
   IUiHost* uiHost = nullptr;

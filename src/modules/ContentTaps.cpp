@@ -43,13 +43,13 @@ bool Content::AdvanceStory() {
   }
   if (!engine.IsPlaying() || IsDecisionPending()) return false;
   // If an animation or a text is still running, the tap only completes it. The next tap continues the story.
-  if (TrySkipAnimationsAndText()) return true;
+  if (CompleteAnimationsAndText()) return true;
   if (!IsWaitingForTap()) return false;
   ContinueAfterWaitCommand();
   return true;
 }
 
-bool Content::TrySkipAnimationsAndText() {
+bool Content::CompleteAnimationsAndText() {
   const bool wereAnimationsRunning = engine.FinishSpan();
   const bool isTextIncomplete = uiHost && !uiHost->IsTypingDone();
   if (isTextIncomplete) uiHost->CompleteTyping();

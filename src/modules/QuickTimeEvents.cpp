@@ -18,7 +18,7 @@ QuickTimeEvents::QuickTimeEvents(Engine& engine, Media& media) : engine(engine),
 }
 
 template <class GameCommand>
-void QuickTimeEvents::StartGame(const GameCommand& command, QuickTimeEvent game) {
+void QuickTimeEvents::StartGame(const GameCommand& command, QuickTimeGame game) {
   currentGame = std::move(game);
   successTarget = command.nextID;
   failTarget = command.failID;

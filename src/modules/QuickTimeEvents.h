@@ -13,7 +13,7 @@ class QuickTimeEvents : public Engine::Module {
   QuickTimeEvents(Engine& engine, Media& media);
 
   /// The game that the UI has to show. It continues while the story's clock is paused.
-  const QuickTimeEvent& CurrentGame() const { return currentGame; }
+  const QuickTimeGame& CurrentGame() const { return currentGame; }
 
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
@@ -24,7 +24,7 @@ class QuickTimeEvents : public Engine::Module {
 
  private:
   template <class GameCommand>
-  void StartGame(const GameCommand& command, QuickTimeEvent game);
+  void StartGame(const GameCommand& command, QuickTimeGame game);
   template <class Game>
   void UpdateGame(Game& game, float seconds, bool wasJustPressed);
   /// Ends the current game and jumps to the command that its outcome leads to.
@@ -33,7 +33,7 @@ class QuickTimeEvents : public Engine::Module {
   Engine& engine;
   Media& media;
   CommandEffects effects;
-  QuickTimeEvent currentGame;
+  QuickTimeGame currentGame;
   Engine::JumpTarget successTarget, failTarget;
 };
 

@@ -75,7 +75,7 @@ class RhythmGame {
   float speed;
 };
 
-/// The current quick-time event, or `std::monostate` if there is none.
-using QuickTimeEvent = std::variant<std::monostate, CountGame, RhythmGame>;
+/// The current quick-time game, or `std::monostate` if there is none.
+using QuickTimeGame = std::variant<std::monostate, CountGame, RhythmGame>;
 
 }  // namespace Plotvane

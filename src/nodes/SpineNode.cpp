@@ -116,9 +116,9 @@ bool SpineNode::HitTest(Vec2 worldPosition) {
   return bounds && bounds->Contains(worldPosition);
 }
 
-void SpineNode::UpdateVisibility(bool isVisibleInScene) {
-  Node::UpdateVisibility(isVisibleInScene);
-  if (isVisibleInScene) Advance(engine.CurrentInput().seconds);
+void SpineNode::UpdateVisibility(bool isVisible) {
+  Node::UpdateVisibility(isVisible);
+  if (isVisible) Advance(engine.CurrentInput().seconds);
 }
 
 void SpineNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {

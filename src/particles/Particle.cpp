@@ -44,7 +44,7 @@ float LifetimeCurve::ValueAt(float ageSeconds, const Easing& fadeInEasing,
   return start + (end - start) * easingAfterFadeIn(progress);
 }
 
-/// Chooses random properties for a new particle, and starts the effects that it triggers.
+/// Chooses random properties for a new particle, and starts the effects that begin with it.
 void Particle::Init(ParticleEffect& effect) {
   const BundleData::Settings& settings = emitter->particleSettings;
   Random& random = effect.random;

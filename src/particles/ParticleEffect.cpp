@@ -26,8 +26,7 @@ std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& s
   if (spawnDepth >= MaxSpawnDepth || instances.size() >= MaxInstances) return nullptr;
   std::shared_ptr<EffectInstance> instance = CreateEmitterOrSequence(spawn.type, spawn.id);
   if (!instance) return nullptr;
-  // `adoptRotation` means that the instance rotates with its parent. `baseRotation` is then its rotation
-  // relative to the parent.
+  // With `adoptRotation`, the instance's own rotation is relative to that of its parent.
   instance->adoptRotation = spawn.adoptRotation;
   instance->baseRotation = instance->rotation;
   instance->PlaceAtParent(parentPosition, parentRotation);

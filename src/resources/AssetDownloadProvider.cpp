@@ -429,7 +429,7 @@ void AssetDownloadProvider::Download(const std::vector<std::string>& paths, Prog
 
   const std::int64_t downloadMb = (progress.totalSizeKb + 1023) / 1024;  // rounded up
   // If the download fails, this check is repeated to find out whether the disk is full. The second check,
-  // too, requires free space for all files, including those that are already stored.
+  // too, requires space for the whole download, including the files that it has already stored.
   const auto lacksSpace = CreateSpaceCheck(downloadMb + std::max(0, minFreeDiskMb));
   if (lacksSpace()) {
     progress.isOutOfSpace = true;

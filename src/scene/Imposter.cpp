@@ -56,18 +56,17 @@ RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLa
   const RenderTargetPtr image =
       SceneSnapshot::Create(graphics, static_cast<int>(area.pixels.width),
                             static_cast<int>(area.pixels.height), {.withAlpha = true});
-  // Blending may need another pixel format than `image` has. If not, the intermediate target is `image`
-  // itself.
-  const RenderTargetPtr intermediateTarget =
-      SceneSnapshot::AcquireIntermediateTarget(graphics, image, needsFloatRenderTarget);
+  // This is `image` itself, unless blending needs another pixel format.
+  const RenderTargetPtr drawingTarget =
+      SceneSnapshot::AcquireDrawingTarget(graphics, image, needsFloatRenderTarget);
   {
-    Painter painter(graphics, intermediateTarget, Camera::FromRect(area.world));
+    Painter painter(graphics, drawingTarget, Camera::FromRect(area.world));
     painter.Clear({0, 0, 0, 0});
     for (const Node* node : nodes) {
       if (node->layer == &layer) node->Draw(painter, layer, node->parent->ToWorld(layer));
     }
   }
-  SceneSnapshot::CopyImage(graphics, intermediateTarget, image);
+  SceneSnapshot::CopyImage(graphics, drawingTarget, image);
   return image;
 }
 

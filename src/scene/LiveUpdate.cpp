@@ -41,7 +41,8 @@ void LiveUpdate::StartPendingUpdate() {
   if (!scene->IsLayoutLoaded()) return NotifyFinished();
 
   scene->SetObjectDescriptions(std::move(descriptions));
-  // Objects that were only moved are updated immediately. The others must be rebuilt.
+  // Simple changes, such as a new position, are applied immediately. Objects with other changes must be
+  // rebuilt.
   std::vector<ObjectToRebuild> objectsToRebuild = UpdateObjectsInPlace();
   // A state is a section of the chapter. Before the first one starts, the scene has no objects to rebuild.
   const bool hasCurrentState = stateResources != nullptr;

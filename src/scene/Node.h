@@ -69,12 +69,12 @@ class Node {
   virtual void Draw(Painter&, const SceneLayer&, const Affine& /*parentToWorld*/) const {}
 
   /// Called in every frame, and when the scene is shown or hidden. Calls `OnVisibilityChanged` if the
-  /// visibility has changed since the last call. `isVisibleInScene`: whether the node and all of its
-  /// ancestors are visible.
-  virtual void UpdateVisibility(bool isVisibleInScene) {
-    if (isVisibleInScene == wasVisible) return;
-    wasVisible = isVisibleInScene;
-    OnVisibilityChanged(isVisibleInScene);
+  /// visibility has changed since the last call. `isVisible`: whether the scene, the node and all of the
+  /// node's ancestors are visible.
+  virtual void UpdateVisibility(bool isVisible) {
+    if (isVisible == wasVisible) return;
+    wasVisible = isVisible;
+    OnVisibilityChanged(isVisible);
   }
 
  protected:

@@ -30,19 +30,19 @@ Scene2D::Scene2D(const SceneServices& services, NodeFactories factories)
       sceneCommands(scene),
       liveUpdate(scene, sceneCommands) {}
 
-// Draws the scene. If blending needs another pixel format than `target` has, draws to an intermediate render
-// target first and then copies the result. Otherwise, the intermediate target is `target` itself.
+// Draws the scene. If blending needs another pixel format than `target` has, draws to a temporary render
+// target first and then copies the result.
 void Scene2D::RenderTo(const RenderTargetPtr& target) {
   Graphics& graphics = scene->services.graphics;
   const bool needsFloatRenderTarget = isVisible && scene->NeedsFloatRenderTarget();
-  const RenderTargetPtr intermediateTarget =
-      SceneSnapshot::AcquireIntermediateTarget(graphics, target, needsFloatRenderTarget);
+  const RenderTargetPtr drawingTarget =
+      SceneSnapshot::AcquireDrawingTarget(graphics, target, needsFloatRenderTarget);
   {
-    Painter painter(graphics, intermediateTarget, scene->camera.WorldCamera());
+    Painter painter(graphics, drawingTarget, scene->camera.WorldCamera());
     painter.Clear({0, 0, 0, 1});
     if (isVisible) scene->Draw(painter);
   }
-  SceneSnapshot::CopyImage(graphics, intermediateTarget, target);
+  SceneSnapshot::CopyImage(graphics, drawingTarget, target);
 }
 
 void Scene2D::PrepareResources(const CommandList& commands, IResourceRequests& requests) {

@@ -44,7 +44,7 @@ class SceneCommands {
   template <class CommandType, class Handler>
   void RegisterCommandHandler(Handler addToTimeline);
   template <class CommandType, class Effect>
-  void RegisterInstantCommand(Effect effect);
+  void RegisterInstantEffect(Effect effect);
   template <class CommandType, class Effect>
   void RegisterInterpolatedEffect(Effect effect, int updateOrder = 0);
   template <class CommandType, class Effect>

@@ -37,8 +37,8 @@ RenderTargetPtr SceneSnapshot::Create(Graphics& graphics, int width, int height,
   return graphics.AcquireTarget(size.width, size.height, ChooseFormat(options, device));
 }
 
-RenderTargetPtr SceneSnapshot::AcquireIntermediateTarget(Graphics& graphics, const RenderTargetPtr& target,
-                                                         bool needsFloatRenderTarget) {
+RenderTargetPtr SceneSnapshot::AcquireDrawingTarget(Graphics& graphics, const RenderTargetPtr& target,
+                                                    bool needsFloatRenderTarget) {
   const PixelFormat format = needsFloatRenderTarget ? PixelFormat::RGBA16F : PixelFormat::RGBA8;
   if (target->Format() == format) return target;
   return graphics.AcquireTarget(target->Width(), target->Height(), format);

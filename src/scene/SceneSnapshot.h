@@ -29,8 +29,8 @@ struct SceneSnapshot {
   /// result to `target`. This is `target` itself if it has a suitable pixel format. Otherwise, it is a
   /// temporary one: some blend modes need floating-point colors, and in a 16-bit format, each blended layer
   /// would add its own rounding error.
-  static RenderTargetPtr AcquireIntermediateTarget(Graphics& graphics, const RenderTargetPtr& target,
-                                                   bool needsFloatRenderTarget);
+  static RenderTargetPtr AcquireDrawingTarget(Graphics& graphics, const RenderTargetPtr& target,
+                                              bool needsFloatRenderTarget);
 
   /// Copies a finished image to `target`. Does nothing if it was drawn directly to `target`.
   static void CopyImage(Graphics& graphics, const RenderTargetPtr& image, const RenderTargetPtr& target);

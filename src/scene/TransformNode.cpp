@@ -168,11 +168,11 @@ void TransformNode::Draw(Painter& painter, const SceneLayer& drawnLayer, const A
   }
 }
 
-void TransformNode::UpdateVisibility(bool isVisibleInScene) {
+void TransformNode::UpdateVisibility(bool isVisible) {
   // The children were already notified when this container became invisible.
-  if (!isVisibleInScene && !wasVisible) return;
-  Node::UpdateVisibility(isVisibleInScene);
-  for (const auto& child : children) child->UpdateVisibility(isVisibleInScene && child->IsActive());
+  if (!isVisible && !wasVisible) return;
+  Node::UpdateVisibility(isVisible);
+  for (const auto& child : children) child->UpdateVisibility(isVisible && child->IsActive());
 }
 
 }  // namespace Plotvane::Scene2DNodes

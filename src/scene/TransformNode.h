@@ -75,7 +75,7 @@ class TransformNode : public Node {
   void Update(float seconds) override;
   bool NeedsFloatRenderTarget() const override;
   void Draw(Painter&, const SceneLayer&, const Affine& parentToWorld) const override;
-  void UpdateVisibility(bool isVisibleInScene) override;
+  void UpdateVisibility(bool isVisible) override;
 
  protected:
   /// Returns the transform from coordinates in this container to those of the parent.

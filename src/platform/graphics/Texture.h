@@ -55,8 +55,8 @@ class Texture {
   /// crop. Both then have this texture's filter and wrap mode.
   void SwapPixels(Texture& other);
 
-  /// A number that changes whenever the pixels may have changed, except by `UpdateRegion`. Textures with
-  /// different content have different versions.
+  /// A number that changes whenever the pixels may have changed, except by `UpdateRegion` or by the owner of
+  /// a texture from `Graphics::WrapTexture`. Textures with different content have different versions.
   std::uint64_t ContentVersion() const { return contentVersion; }
 
   std::string name;

@@ -68,7 +68,7 @@ class Text : public Element {
   mutable TextLayout layout;
   mutable float layoutFontSize = 0;
   /// The largest width for which `layout` can be reused: the width at which the lines were wrapped, or
-  /// infinity if no line was wrapped. Has no value if there is no valid layout.
+  /// infinity if no line was wrapped. Has no value if `layout` can't be reused.
   mutable std::optional<float> maxReusableWidth;
 };
 

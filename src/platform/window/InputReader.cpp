@@ -93,9 +93,10 @@ bool InputReader::BelongsToNextFrame(const SDL_Event& event) const {
   const bool hasPressOrRelease = input.pointerPressed || input.pointerReleased;
   if (hasPressOrRelease && IsPointerMotion(event)) return true;
 
-  // If two fast taps were handled in the same frame, the second one would get lost.
-  const bool isSecondTap = frameHasActivatingPress && CanActivateButton(event);
-  return isSecondTap;
+  // Only one press per frame can activate a button: if two fast taps were handled together, the second one
+  // would get lost.
+  const bool isSecondPress = frameHasActivatingPress && CanActivateButton(event);
+  return isSecondPress;
 }
 
 void InputReader::BeginFrame() {

@@ -73,10 +73,10 @@ void GameUIView::SetJapaneseMode(bool isTextJapanese) {
   questions->japaneseMode = isTextJapanese;
 }
 
-bool GameUIView::ShowQuickTimeEventIfRunning(const QuickTimeEvent& event) {
-  const bool isRunning = !std::holds_alternative<std::monostate>(event);
+bool GameUIView::ShowQuickTimeGameIfRunning(const QuickTimeGame& game) {
+  const bool isRunning = !std::holds_alternative<std::monostate>(game);
   textBox->SetButtonsVisible(!isRunning);
-  quickTime->Show(event, textBox->ButtonRowHeight());
+  quickTime->Show(game, textBox->ButtonRowHeight());
   return isRunning;
 }
 

@@ -38,9 +38,9 @@ class GameUIView {
   void SetVisible(bool visible) { root->SetActive(visible); }
   /// Sets whether the story's texts and the options of its choices are laid out for Japanese.
   void SetJapaneseMode(bool isTextJapanese);
-  /// Call this once per frame. Hides the buttons above the text while a quick-time event is running,
-  /// because the event is shown in their place. Returns whether one is running.
-  bool ShowQuickTimeEventIfRunning(const QuickTimeEvent& event);
+  /// Call this once per frame. Hides the buttons above the text while a quick-time game is running,
+  /// because the game is shown in their place. Returns whether one is running.
+  bool ShowQuickTimeGameIfRunning(const QuickTimeGame& game);
 
   std::function<void()> onBacklogButton;
 

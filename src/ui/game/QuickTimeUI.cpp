@@ -82,7 +82,7 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
 // Sets up the display of the two quick-time games.
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
   Ui::Binder binder(root);
-  BindTapCountGame(binder);
+  BindCountGame(binder);
   BindRhythmGame(binder);
   layoutErrors += binder.Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
@@ -93,7 +93,7 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(ro
 }
 
 // Finds the elements of the game in which the player has to press a number of times before the time is up.
-void QuickTimeUI::BindTapCountGame(Ui::Binder& binder) {
+void QuickTimeUI::BindCountGame(Ui::Binder& binder) {
   binder.Bind("countGame", countGameView)
       .Bind("countHint", countHint)
       .Bind("dial", dial)
@@ -126,7 +126,7 @@ void QuickTimeUI::AddCountdownRing() {
 }
 
 // Shows the current state of the running quick-time game, or hides everything if none is running.
-void QuickTimeUI::Show(const QuickTimeEvent& game, float downwardOffset) {
+void QuickTimeUI::Show(const QuickTimeGame& game, float downwardOffset) {
   const bool isRunning = !std::holds_alternative<std::monostate>(game);
   const bool isNewGame = isRunning && !root.IsActive();
   root.SetActive(isRunning);
@@ -134,7 +134,7 @@ void QuickTimeUI::Show(const QuickTimeEvent& game, float downwardOffset) {
   countGameView->SetActive(std::holds_alternative<CountGame>(game));
   rhythmGameView->SetActive(std::holds_alternative<RhythmGame>(game));
   if (isNewGame) PrepareNewGame();
-  if (const auto* state = std::get_if<CountGame>(&game)) ShowTapCountGame(*state);
+  if (const auto* state = std::get_if<CountGame>(&game)) ShowCountGame(*state);
   if (const auto* state = std::get_if<RhythmGame>(&game)) ShowRhythmGame(*state);
 }
 
@@ -146,7 +146,7 @@ void QuickTimeUI::PrepareNewGame() {
 }
 
 // Shows the state of the game in which the player has to press a number of times before the time is up.
-void QuickTimeUI::ShowTapCountGame(const CountGame& game) {
+void QuickTimeUI::ShowCountGame(const CountGame& game) {
   if (game.pressCount != shownPressCount) Flash(*countFlash);
   shownPressCount = game.pressCount;
   countText->SetText(std::to_string(game.pressCount));

@@ -17,16 +17,16 @@ class QuickTimeUI {
   QuickTimeUI(Ui::Element& root, std::string& layoutErrors);
 
   /// Call this once per frame. `downwardOffset` moves the game down, in canvas units.
-  void Show(const QuickTimeEvent& game, float downwardOffset);
+  void Show(const QuickTimeGame& game, float downwardOffset);
 
  private:
   class CountdownRing;
 
-  void BindTapCountGame(Ui::Binder& binder);
+  void BindCountGame(Ui::Binder& binder);
   void BindRhythmGame(Ui::Binder& binder);
   void AddCountdownRing();
   void PrepareNewGame();
-  void ShowTapCountGame(const CountGame& game);
+  void ShowCountGame(const CountGame& game);
   void ShowRhythmGame(const RhythmGame& game);
   void ShowTrackAndHitZone(const RhythmGame& game);
   void ShowNotes(const RhythmGame& game);

@@ -11,10 +11,6 @@
 namespace Plotvane {
 namespace {
 
-// Names of elements in the layout.
-constexpr const char* LoadingIndicatorElement = "hud";
-constexpr const char* SpinnerElement = "mark";
-
 constexpr float SpinnerTurnsPerSecond = 0.9f;
 /// The loading indicator stays invisible for this time, and then takes the same time to fade in. Most
 /// responses arrive earlier, and an indicator that only flashes up would be distracting.
@@ -71,8 +67,8 @@ ErrorMessage LoadingUI::BindElements(Ui::Canvas& canvas) {
   Ui::Element* spinner = nullptr;
   const std::string layoutErrors = Ui::Binder(*root)
                                        .Bind("screen", screen)
-                                       .Bind(LoadingIndicatorElement, loadingIndicator)
-                                       .Bind(SpinnerElement, spinner)
+                                       .Bind("hud", loadingIndicator)
+                                       .Bind("mark", spinner)
                                        .Bind("progressBar", progressBar)
                                        .Bind("progress", progress)
                                        .Bind("dataSize", dataSize)

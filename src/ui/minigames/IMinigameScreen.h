@@ -21,9 +21,9 @@ class IMinigameScreen {
 
   /// Callbacks to the host, the code that has opened the game.
   struct Host {
-    /// Called when the player starts a round. The host must request the result from the server and pass it to
-    /// `onResult`. If the request fails, it must call `onResult` without a value.
-    std::function<void(ResultCallback onResult)> onRequestResult;
+    /// Called when the player starts a round. The host must request the result from the server, and then call
+    /// `passResultToGame`. If the request has failed, it must pass no value.
+    std::function<void(ResultCallback passResultToGame)> onRequestResult;
     /// Called at the end of a round, when the player has seen the result and dismissed it.
     std::function<void()> onResultDismissed;
     /// Called when the game has closed.
