@@ -79,25 +79,35 @@ Task<Result<Response>> ApiClient::SendRequest(Request request, RetryPolicy retry
   return SendRequest<Response>(/*headers=*/{}, std::move(request), retryPolicy);
 }
 
-/// Sends a request together with the pending analytics.
+/// Sends a request, and adds the queued analytics records to it. If another request is already sending the
+/// records, this one is sent without them, so that the server doesn't receive them twice.
 template <class Response, class Request>
 Task<Result<Response>> ApiClient::SendRequestAndPendingAnalytics(std::vector<HttpHeader> headers,
                                                                  Request request) {
   const bool hasAnalytics = analyticsSink && analyticsSink->HasPendingAnalytics();
   const AsyncMutex::Guard analyticsLock = hasAnalytics ? analyticsMutex.TryLock() : nullptr;
-  // Send only the request if there are no analytics, or if another request is already sending them.
-  if (!analyticsLock) co_return co_await SendRequest<Response>(std::move(headers), std::move(request));
-
-  headers.push_back({"X-analytics", "1"});
-  // Despite its name, `TakePendingAnalytics` doesn't remove the records from the queue.
-  request.analyticsCommand = AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
-  Result<Response> response = co_await SendRequest<Response>(std::move(headers), std::move(request));
-  // Remove the records that the server has stored. Some types of responses don't list them. All records then
-  // stay in the queue and are sent again.
-  if constexpr (requires { response->analyticsAnswers; }) {
-    if (response) analyticsSink->Remove(NonNullElements(response->analyticsAnswers));
+  const bool sendsAnalytics = analyticsLock != nullptr;
+  if (sendsAnalytics) {
+    headers.push_back({"X-analytics", "1"});
+    request.analyticsCommand = CreateAnalyticsCommand();
   }
+  Result<Response> response = co_await SendRequest<Response>(std::move(headers), std::move(request));
+  if (sendsAnalytics && response) RemoveAcknowledgedAnalytics(*response);
   co_return response;
+}
+
+/// Returns a command with queued analytics records. They stay in the queue until the server acknowledges
+/// them.
+AnalyticsCommand ApiClient::CreateAnalyticsCommand() const {
+  return {.json = analyticsSink->TakePendingAnalytics()};
+}
+
+/// Removes the records from the queue that the server has stored. Some types of responses don't list them.
+/// All records then stay in the queue and are sent again.
+template <class Response>
+void ApiClient::RemoveAcknowledgedAnalytics(const Response& response) const {
+  if constexpr (requires { response.analyticsAnswers; })
+    analyticsSink->Remove(NonNullElements(response.analyticsAnswers));
 }
 
 /// Sends an encoded request and decodes the response.
@@ -231,6 +241,11 @@ SaveProgressCommand CreateSaveCommand(const ApiClient::ProgressPosition& positio
           .data = position.data};
 }
 
+/// The headers that the server expects when a save is uploaded. They have no effect on this client.
+std::vector<HttpHeader> SaveProgressHeaders() {
+  return {{"X-ignoreError", "1"}};
+}
+
 }  // namespace
 
 /// Uploads a save, together with the player's nickname in the story and the volume settings.
@@ -238,9 +253,8 @@ Task<Result<SaveGameProgressResponse>> ApiClient::SaveGameProgress(ProgressPosit
                                                                    OptionalText nickname, float systemVolume,
                                                                    float appVolume) {
   const SaveProgressCommand save = CreateSaveCommand(position);
-  // The header "X-ignoreError" is only for the server. This client handles errors as usual.
   return SendRequest<SaveGameProgressResponse>(
-      {{"X-ignoreError", "1"}},
+      SaveProgressHeaders(),
       SaveGameProgressRequest{
           .saveProgressCommand = save,
           .nicknameCommand = NicknameCommand{.drama_id = save.drama_id, .nickname = nickname},
@@ -304,10 +318,10 @@ Task<Result<LocalPurchaseResponse>> ApiClient::RequestLocalPurchase(std::string 
                                                        .episode_id = episode,
                                                        .chapter_id = std::to_string(chapterId),
                                                        .product_num = std::to_string(productCount)},
+          // Requests all products of the episode. The response contains them as `purchasedLocalProducts`.
           .localProductsCommand = LocalProductsCommand{drama, episode}},
       RetryPolicy::OnlyIfUnsent);
-  // Despite its name, `purchasedLocalProducts` lists all products of the episode, bought or not. In a
-  // complete response, it can't be empty: it contains at least the product that was just bought.
+  // A complete response contains at least the product that was just bought.
   const auto hasProducts = [](const LocalPurchaseResponse& purchase) {
     return purchase.purchasedLocalProducts && !purchase.purchasedLocalProducts->empty();
   };
@@ -419,25 +433,29 @@ Task<Result<LogReportResponse>> ApiClient::SendLogReport(std::string message, st
                                         LogReportRequest{LogReportCommand{message, logType, stackTrace}});
 }
 
-/// Sends a report about a chapter: a description, and any number of named values. If a name occurs several
-/// times, only the first value is sent.
+namespace {
+
+bool HasField(const Pairs<OptionalText>& fields, const std::string& name) {
+  return std::ranges::find(fields, name, &Pairs<OptionalText>::value_type::first) != fields.end();
+}
+
+}  // namespace
+
+/// Sends a free-form report about a chapter: a description and any number of named values. The server calls
+/// such a report a generic command.
 Task<Result<GenericCommandResponse>> ApiClient::SendGenericCommand(int dramaId, int episodeId, int chapterId,
                                                                    std::string description,
                                                                    Pairs<int> values) {
-  GenericCommandRequest request;
-  // In a new request, the command already has the field "id", which contains the command's code.
-  Pairs<OptionalText>& fields = *request.command;
-  fields.emplace_back("drama_id", std::to_string(dramaId));
-  fields.emplace_back("episode_id", std::to_string(episodeId));
-  fields.emplace_back("chapter_id", std::to_string(chapterId));
-  fields.emplace_back("desc", description);
+  Pairs<OptionalText> fields{{"id", GenericCommandCode},
+                             {"drama_id", std::to_string(dramaId)},
+                             {"episode_id", std::to_string(episodeId)},
+                             {"chapter_id", std::to_string(chapterId)},
+                             {"desc", std::move(description)}};
   for (const auto& [name, value] : values) {
-    // The fields are sent as a map, in which each name can occur only once.
-    const bool isNew =
-        std::ranges::find(fields, name, &Pairs<OptionalText>::value_type::first) == fields.end();
-    if (isNew) fields.emplace_back(name, std::to_string(value));
+    // A command can contain each name only once: skip the value if its name is already used.
+    if (!HasField(fields, name)) fields.emplace_back(name, std::to_string(value));
   }
-  return SendRequest<GenericCommandResponse>(std::move(request));
+  return SendRequest<GenericCommandResponse>(GenericCommandRequest{.command = std::move(fields)});
 }
 
 Task<Result<Response012001>> ApiClient::Send012001() {

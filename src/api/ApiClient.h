@@ -109,8 +109,8 @@ class ApiClient {
   Task<Result<Records::ShopProductsResponse>> GetShopProducts();
   Task<Result<Records::LogReportResponse>> SendLogReport(std::string message, std::string logType,
                                                          std::string stackTrace);
-  /// Sends a report about a chapter, with `values` as additional fields. If the report already has a field
-  /// with the same name, the value is skipped.
+  /// Sends a free-form report about a chapter, with `values` as additional fields. If the report already has
+  /// a field with the same name, the value is skipped.
   Task<Result<Records::GenericCommandResponse>> SendGenericCommand(int dramaId, int episodeId, int chapterId,
                                                                    std::string description,
                                                                    Records::Pairs<int> values);
@@ -134,6 +134,9 @@ class ApiClient {
   Task<Result<Response>> SendRequest(Request request, RetryPolicy retryPolicy = RetryPolicy::Always);
   template <class Response, class Request>
   Task<Result<Response>> SendRequestAndPendingAnalytics(std::vector<HttpHeader> headers, Request request);
+  Records::AnalyticsCommand CreateAnalyticsCommand() const;
+  template <class Response>
+  void RemoveAcknowledgedAnalytics(const Response& response) const;
   template <class Response>
   Task<Result<Response>> SendAndDecode(Call call);
   Task<ApiTransport::Outcome> SendWithValidToken(const Call& call);

@@ -59,7 +59,7 @@ class ApiTransport {
   Scheduler& scheduler;
   RequestQueue queue;
   const ApiSettings settings;
-  const std::string tokenForm;
+  const std::string tokenRequestBody;
   ServerClock* const clock;
   /// Used until the server rejects it. Never stored on disk.
   std::string accessToken;

@@ -108,7 +108,6 @@ void AppController::CreateControllers() {
   CreateMinigameController();
 }
 
-// Creates the object that fills the menus with data and handles their buttons.
 void AppController::CreateMenuController() {
   const MenuController::Environment environment{.scheduler = stage->scheduler,
                                                 .loading = *loading,

@@ -7,7 +7,8 @@ namespace Plotvane {
 
 // Uses the player's saved language if it is still available. Otherwise, asks for one if there are several.
 Task<> AppController::RestoreOrAskForLanguage() {
-  // The dialogs below need texts before new ones are downloaded. Use the last downloaded texts.
+  // The language selection and error messages can appear before the current texts are downloaded. Show them
+  // with the cached texts.
   const GameService::Texts cachedTexts = service->GetCachedTexts().value_or(GameService::Texts());
   ApplyLocalizedTexts(userSettings.language.value_or(""), cachedTexts);
 

@@ -8,7 +8,7 @@ constexpr double SettingsWriteDelaySeconds = 1;
 
 }  // namespace
 
-// Fills the menus after the log-in, and connects their buttons.
+// Passes the data from the log-in to the menus, and shows the log-in bonus.
 void AppController::InitUI(const GameService::LoginResult& login) {
   ApplyUserStatus(login.status);
   menu->settings = &userSettings;
@@ -16,7 +16,12 @@ void AppController::InitUI(const GameService::LoginResult& login) {
   menu->adBanners = service->GetAdBanners();
   menu->appOpenTimeout = login.constants.appOpenTimeout;
   stage->storyPlayer.engine.ApplyPlaybackSettings(userSettings);
+  ConnectMenuCallbacks();
+  ConnectRewardButtons(login.bonus);
+  loginBonusTask = stage->scheduler.Start(menu->ShowLoginBonus(login.bonus.tickets, login.bonus.rubies));
+}
 
+void AppController::ConnectMenuCallbacks() {
   menu->onSettingsChanged = [this](const LocalUserSettings& changed) { ApplySettings(changed); };
   menu->onLanguageSelected = [this](const std::string& language) { RestartInLanguage(language); };
   menu->onMenuOpened = [this] { menuPauseLock = stage->storyPlayer.engine.PauseClock(); };
@@ -24,8 +29,6 @@ void AppController::InitUI(const GameService::LoginResult& login) {
   menu->onExit = [this] {
     if (onQuit) onQuit();
   };
-  ConnectRewardButtons(login.bonus);
-  loginBonusTask = stage->scheduler.Start(menu->ShowLoginBonus(login.bonus.tickets, login.bonus.rubies));
 }
 
 void AppController::ContinueAfterMenu(bool wasClosedByPlayer) {

@@ -93,7 +93,7 @@ Task<Result<GameService::Texts>> GameService::DownloadI18N() {
   co_return co_await LoadTexts(DefaultLanguageId, {});
 }
 
-// Returns the texts of the user interface in a language. Downloads them unless the latest version is cached.
+// Returns the localized UI texts. Downloads them unless the latest version is cached.
 Task<Result<GameService::Texts>> GameService::LoadTexts(int languageId,
                                                         std::optional<std::string> versionOnServer) {
   LoadCachedTexts();

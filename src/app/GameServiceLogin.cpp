@@ -69,9 +69,8 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   co_return result;
 }
 
-// Loads the latest version of the story. If that fails, the story of the previous log-in stays in use;
-// without one, this function fails, too. `storyInfo`: the part of the log-in response that describes the
-// story.
+// Loads the latest version of the story. If that fails, logs a warning and keeps the version that was loaded
+// before. Returns an error only if no version was loaded before. `storyInfo`: from the log-in response.
 Task<Result<>> GameService::LoadLatestStoryVersion(Records::DramaInfo storyInfo) {
   const std::optional<Records::DramaPackageInfo> package = FindStoryPackage(storyInfo);
   if (!package) {
@@ -88,7 +87,7 @@ Task<Result<>> GameService::LoadLatestStoryVersion(Records::DramaInfo storyInfo)
   if (loaded) co_return loaded;
 
   story = previousStory;
-  // Discard the list of the story's files: it may already contain the files of the new version.
+  // Discard the file list, which may already contain the files of the new version.
   fileList.reset();
   if (!story.IsLoaded()) co_return loaded;
   Log::Warning("Unable to load the latest version of the story: " + loaded.error().message);

@@ -50,7 +50,8 @@ void LocalSaveStore::Save() {
   record.data->variables.erase(SaveData::NickNameVariable);
   record.data->variablesInit.erase(SaveData::NickNameVariable);
 
-  // This may run on the thread that writes the file. The next `Tick` then calls `onFailure`.
+  // This can run on the thread that writes the file, so only set a flag. The next `Tick` then calls
+  // `onFailure` on the main thread.
   const auto reportFailure = [path = path, hasFailed = hasFailed] {
     Log::Error("Unable to write save data " + path);
     *hasFailed = true;
@@ -73,8 +74,8 @@ void LocalSaveStore::Tick(float seconds) {
 // that several quick changes cause only one write.
 void LocalSaveStore::SetCommand(const std::optional<std::string>& resumeCommandId, bool delayWrite) {
   if (!record.data) return;
-  // Copy the variables now. When the save is written, later commands may already have changed them, and these
-  // commands run again when the story resumes at this position.
+  // Copy the variables now, not when the save is written: by then, later commands may have changed them.
+  // These commands run again when the story resumes, so their changes would be applied twice.
   Engine::Variables variables = engine.GetVariables();
   variables.erase(SaveData::NickNameVariable);
   // Compare the variables, too: the story can return to the same command with different values.

@@ -112,6 +112,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   /// free or already bought.
   std::optional<GameService::LocalProduct> FindProductToBuy(const std::string& productId) const;
   Task<> BuyProduct(std::string productId, std::function<void()> onBought);
+  Task<bool> PayForProduct(GameService::LocalProduct product);
   /// If the response to a payment was lost, finds out whether it was processed. Shows an error and returns
   /// false if that fails.
   Task<bool> TryResolvePendingPayment();

@@ -26,6 +26,11 @@ const StoryPackage::Chapter* StoryPackage::FindNextChapter(
   return IsLoaded() ? data->drama->FindNextChapter(chapterId) : nullptr;
 }
 
+bool StoryPackage::IsFirstChapter(const std::optional<std::string>& chapterId) const {
+  const auto position = FindChapter(chapterId);
+  return position && position->episode == 0 && position->chapter == 0;
+}
+
 int StoryPackage::ServerEpisodeIdForChapter(const std::optional<std::string>& chapterId) const {
   const auto position = FindChapter(chapterId);
   const bool isListed = position && serverEpisodes && position->episode < serverEpisodes->size();

@@ -34,6 +34,8 @@ struct StoryPackage {
   std::optional<ChapterPosition> FindChapter(const std::optional<std::string>& chapterId) const;
   /// Returns the chapter that follows in the same episode. Returns null after the last one.
   const Chapter* FindNextChapter(const std::optional<std::string>& chapterId) const;
+  /// Whether this is the first chapter of the first episode.
+  bool IsFirstChapter(const std::optional<std::string>& chapterId) const;
 
   /// The id of the chapter's episode on the server. 0 if unknown.
   int ServerEpisodeIdForChapter(const std::optional<std::string>& chapterId) const;

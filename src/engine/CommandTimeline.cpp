@@ -17,16 +17,21 @@ CommandTimeline::CommandTimeline(ConditionCheck checkCondition) : checkCondition
 }
 
 void CommandTimeline::Clear() {
-  if (IsInsideCallback()) {
-    // Running callbacks must not be destroyed: only cancel the remaining entries, and clear the timeline when
-    // all callbacks have returned.
-    isPlaybackCanceled = true;
-    isClearDeferred = true;
-    return;
-  }
+  if (IsInsideCallback()) return DeferClear();
   segments.assign(1, TimelineSegment(/*startMs=*/0));
-  objectUsedByCallbacks.reset();
+  callbackContext.reset();
   droppedEventIds.clear();
+  ResetPlayback();
+}
+
+// Running callbacks must not be destroyed: only cancels the remaining entries. The timeline is cleared when
+// all callbacks have returned.
+void CommandTimeline::DeferClear() {
+  isPlaybackCanceled = true;
+  isClearDeferred = true;
+}
+
+void CommandTimeline::ResetPlayback() {
   currentSegment = 0;
   timeMs = 0;
   speed = 1;
@@ -55,11 +60,13 @@ void CommandTimeline::AddEvent(const std::string& id, const std::string& conditi
   });
 }
 
-// Adds an interpolation: while it is running, each frame calls `callback` with the progress, which goes from
-// 0 to 1. If the callback depends on the positions of other objects, pass an `order` above 0: each frame then
-// calls it again after the other objects have moved.
+// Adds an interpolation, such as the movement of an object. While it is running, each frame calls `callback`
+// with the progress, which goes from 0 to 1.
+//
+// An object can also follow another one that moves. Its interpolation needs a `reapplyOrder` above 0: each
+// frame then calls `callback` twice, the second time after the other objects have moved.
 void CommandTimeline::AddLerp(const std::string& id, float startSeconds, float durationSeconds,
-                              LerpCallback callback, int order) {
+                              LerpCallback callback, int reapplyOrder) {
   const int durationMs = ToMs(durationSeconds);
   // Without a duration, there is nothing to interpolate: only apply the final value.
   if (durationMs <= 0)
@@ -70,15 +77,16 @@ void CommandTimeline::AddLerp(const std::string& id, float startSeconds, float d
                        .startMs = startMs,
                        .endMs = AddMs(startMs, durationMs),
                        .progressPerMs = MsToSeconds / durationSeconds,
-                       .order = order,
+                       .reapplyOrder = reapplyOrder,
                        .callback = std::move(callback)});
 }
 
 void CommandTimeline::AddLerp(const std::string& id, float startSeconds, float durationSeconds, Easing easing,
-                              LerpCallback callback, int order) {
-  if (easing == Easing::Linear) return AddLerp(id, startSeconds, durationSeconds, std::move(callback), order);
+                              LerpCallback callback, int reapplyOrder) {
+  if (easing == Easing::Linear)
+    return AddLerp(id, startSeconds, durationSeconds, std::move(callback), reapplyOrder);
   auto eased = [easing, callback = std::move(callback)](float progress) { callback(Ease(easing, progress)); };
-  AddLerp(id, startSeconds, durationSeconds, std::move(eased), order);
+  AddLerp(id, startSeconds, durationSeconds, std::move(eased), reapplyOrder);
 }
 
 void CommandTimeline::AddSegment(const std::string& jumpTargetId) {
@@ -140,24 +148,29 @@ void CommandTimeline::PlaySegmentFromStart(int toMs) {
   Advance(BeforeStartMs, ClampToSpan(toMs));
 }
 
-// Advances the clock by the duration of a frame, and plays everything that is due by then. At the end of the
-// current segment, which is a section of the timeline, the clock stops until a jump leads to another segment.
-// `SetSpan` can limit playback to a part of the segment, and can repeat this part in a loop.
-void CommandTimeline::Tick(float seconds) {
-  const int newTimeMs = AddMs(timeMs, ToMs(speed * seconds));
-  // Events can't be undone. To run backwards, play the current segment from its start up to the earlier time.
-  if (speed < 0) return PlaySegmentFromStart(newTimeMs);
-  // The first tick also plays the events at 0 ms.
-  if (!hasStarted) {
-    hasStarted = true;
-    return PlaySegmentFromStart(newTimeMs);
-  }
+// Plays the first frame, including the events at 0 ms.
+void CommandTimeline::PlayFirstFrame(int newTimeMs) {
+  hasStarted = true;
+  PlaySegmentFromStart(newTimeMs);
+}
 
+// Events can't be undone. To move the clock back, this plays the current segment again from its start.
+void CommandTimeline::RewindTo(int earlierTimeMs) {
+  PlaySegmentFromStart(earlierTimeMs);
+}
+
+// Advances the clock by the duration of a frame, and plays everything that is due by then. At the end of the
+// part that is being played, the clock stops or, if this part is a loop, continues at its start.
+void CommandTimeline::Tick(float seconds) {
   const int endMs = GetEnd();
-  const bool isLoop = selectedSpan && selectedSpan->loop;
-  if (newTimeMs <= endMs) {
+  const int newTimeMs = AddMs(timeMs, ToMs(speed * seconds));
+  if (speed < 0) {
+    RewindTo(newTimeMs);
+  } else if (!hasStarted) {
+    PlayFirstFrame(newTimeMs);
+  } else if (newTimeMs <= endMs) {
     Advance(timeMs, newTimeMs);
-  } else if (isLoop) {
+  } else if (IsLoop()) {
     RestartLoop(*selectedSpan, newTimeMs);
   } else if (timeMs < endMs) {
     Advance(timeMs, endMs);
@@ -194,23 +207,25 @@ int CommandTimeline::ClampToSpan(int newTimeMs) const {
   return newTimeMs < startMs ? startMs : std::min(newTimeMs, GetEnd());
 }
 
-// Plays the rest of the current segment, which is a section of the timeline, at once: for example because the
-// player has tapped during an animation. After `SetSpan`, plays only the rest of the selected part. Returns
-// false if the clock was already at the end.
+// Fast-forwards to the end of the part that is being played, for example because the player has tapped during
+// an animation. Returns false if the clock was already there.
 bool CommandTimeline::FinishSpan() {
   const int endMs = GetEnd();
-  // If nothing has been played yet, the events at 0 ms are due, too.
-  const int fromMs = hasStarted ? timeMs : BeforeStartMs;
-  if (fromMs == endMs) return false;
+  const bool isBeforeEnd = timeMs < endMs;
+  FastForwardWithinSegment(endMs);
+  return isBeforeEnd;
+}
 
-  // If the end is at 0 ms, the first call plays the events there without moving the clock.
-  const bool movesClock = timeMs < endMs;
+// Plays the entries of the current segment that are due up to `toMs` and haven't been played yet.
+void CommandTimeline::FastForwardWithinSegment(int toMs) {
+  // Before the first frame, the events at 0 ms are still due.
+  const int fromMs = hasStarted ? timeMs : BeforeStartMs;
+  if (fromMs == toMs) return;
   hasStarted = true;
   RunWithDeferredJumps([&] {
-    FastForwardEntries(segments[currentSegment].Entries(), fromMs, endMs, isPlaybackCanceled);
-    timeMs = endMs;
+    FastForwardEntries(segments[currentSegment].Entries(), fromMs, toMs, isPlaybackCanceled);
+    timeMs = toMs;
   });
-  return movesClock;
 }
 
 void CommandTimeline::SeekToEnd() {

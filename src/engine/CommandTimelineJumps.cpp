@@ -44,11 +44,15 @@ void CommandTimeline::PerformJump(const JumpRequest& jump) {
     } else {
       JumpToStart(jump.playAfterJump);
     }
-    // The jump may have replayed the event that requested it. That event then requests the same jump again:
-    // ignore this, to avoid an infinite loop.
-    const bool isRequestedAgain = deferredJump && deferredJump->targetID == jump.targetID;
-    if (isRequestedAgain) deferredJump.reset();
+    IgnoreRepeatedRequest(jump.targetID);
   });
+}
+
+// A jump can replay the event that requested it. This event then requests the same jump again, which would
+// lead to an infinite loop.
+void CommandTimeline::IgnoreRepeatedRequest(const JumpTarget& performedTarget) {
+  const bool isRequestedAgain = deferredJump && deferredJump->targetID == performedTarget;
+  if (isRequestedAgain) deferredJump.reset();
 }
 
 // Plays the entries at 0 ms. If `playAfterJump` is false, plays only the first one: in the timeline of a
@@ -60,28 +64,22 @@ void CommandTimeline::JumpToStart(bool playAfterJump) {
   PlayEntries(entries, BeforeStartMs, /*toMs=*/0, isPlaybackCanceled);
 }
 
-// Jumps to the entry with this id, if there is one. `playAfterJump`: false if the story must stop at the
-// target.
+// Jumps to the entry with this id, if there is one. `playAfterJump`: false if the story must stop there.
 void CommandTimeline::JumpToEntry(const std::string& id, bool playAfterJump) {
   if (id.empty()) return;
   const std::optional<EntryPosition> target = FindEntry(id);
   if (!target) return;
+  if (target->segment > currentSegment) return JumpToLaterSegment(*target, playAfterJump);
+  // A story that keeps playing doesn't jump within a segment: it just continues.
+  if (target->segment == currentSegment && playAfterJump) return;
+  // Events can't be undone. To go back, play the timeline again from its start.
+  FastForwardTo(*target, /*startSegment=*/0, playAfterJump);
+}
 
-  // The timeline consists of segments. A jump within the current one is needed only to stop at the target:
-  // otherwise, the segment just continues to play.
-  const bool isInCurrentSegment = target->segment == currentSegment;
-  if (isInCurrentSegment && playAfterJump) return;
-
-  const bool isForwardJump = target->segment > currentSegment;
-  if (isForwardJump) {
-    segments[target->segment].enteredFrom = currentSegment;
-    PlayRestOfSegment(PlayMode::FinishSegment);
-    FastForwardTo(*target, /*startSegment=*/currentSegment + 1, playAfterJump);
-  } else {
-    // The target is in an earlier segment or in the current one. Events can't be undone, so play the timeline
-    // again from its start.
-    FastForwardTo(*target, /*startSegment=*/0, playAfterJump);
-  }
+void CommandTimeline::JumpToLaterSegment(const EntryPosition& target, bool playAfterJump) {
+  segments[target.segment].enteredFrom = currentSegment;
+  PlayRestOfSegment(PlayMode::FinishSegment);
+  FastForwardTo(target, /*startSegment=*/currentSegment + 1, playAfterJump);
 }
 
 // Continues a saved game at the entry `entryId`. `segmentPath`: the indexes of the segments (sections of the
@@ -97,8 +95,8 @@ void CommandTimeline::Resume(const std::string& entryId, const std::vector<std::
   });
 }
 
-// Stores for each segment of the path from which other segment the player entered it. Jumps back are ignored:
-// `JumpToEntry` doesn't store them either.
+// Stores for each segment of the path from which other segment the player entered it. Jumps back are ignored,
+// because jumps during the game don't store them either: see `JumpToLaterSegment`.
 void CommandTimeline::StoreSegmentPath(const std::vector<std::size_t>& segmentPath) {
   for (std::size_t i = 1; i < segmentPath.size(); ++i) {
     const std::size_t from = segmentPath[i - 1], to = segmentPath[i];
@@ -113,29 +111,37 @@ void CommandTimeline::PlayRestOfSegment(PlayMode newMode) {
   FinishSpan();
 }
 
-// Plays everything from the start of `startSegment` up to the target at once, and moves the clock to the
-// target. `playAfterJump`: false if the story must stop there.
-//
-// Segments are sections of the timeline. The player hasn't read some of them, such as the other branch of a
-// choice. These are played, too, because they can add objects to the scene, but their texts and assignments
-// have no effect.
+// Moves the clock to `target`, and plays everything before it at once, beginning with the segment
+// `startSegment`. `playAfterJump`: false if the story must stop at the target.
 void CommandTimeline::FastForwardTo(const EntryPosition& target, std::size_t startSegment,
                                     bool playAfterJump) {
-  std::span<const TimelineEntry> targetEntries = segments[target.segment].Entries();
-  const int targetMs = targetEntries[target.entry].startMs;
+  const int targetMs = segments[target.segment].Entries()[target.entry].startMs;
+  FastForwardSegments(startSegment, /*end=*/target.segment, targetMs);
+  PlaySegmentUpTo(target, playAfterJump);
+  timeMs = targetMs;
+}
 
-  const std::set<std::size_t> readSegments = GetSegmentPathTo(target.segment);
-  for (std::size_t i = startSegment; i < target.segment; ++i) {
+// Plays the segment in which the player continues after a jump, from its start up to the target.
+void CommandTimeline::PlaySegmentUpTo(const EntryPosition& target, bool playAfterJump) {
+  std::span<const TimelineEntry> entries = segments[target.segment].Entries();
+  const int targetMs = entries[target.entry].startMs;
+  // If the story stops at the target, don't play later entries, even if they are due at the same time.
+  if (!playAfterJump) entries = entries.first(target.entry + 1);
+  FastForwardSegment(target.segment, PlayMode::Normal, entries, targetMs);
+}
+
+// Plays the segments (sections of the timeline) from `first` up to, but not including, `end`. Segments that
+// the player hasn't read, such as the other branch of a choice, are played, too: they can add objects to the
+// scene that the story needs later. But their texts and assignments have no effect.
+//
+// `targetMs`: the time to which the story jumps. Callbacks use it to find out how long ago they were due:
+// sounds that would have ended by now don't play.
+void CommandTimeline::FastForwardSegments(std::size_t first, std::size_t end, int targetMs) {
+  const std::set<std::size_t> readSegments = GetSegmentPathTo(end);
+  for (std::size_t i = first; i < end; ++i) {
     const PlayMode segmentMode = readSegments.contains(i) ? PlayMode::ReplaySegment : PlayMode::SkipSegment;
-    // Pass the time of the target. Each callback then knows how long ago it was due, and sounds that would
-    // have ended by now don't play.
     FastForwardSegment(i, segmentMode, segments[i].Entries(), targetMs);
   }
-
-  // If the story stops at the target, don't play later entries, even if they are due at the same time.
-  if (!playAfterJump) targetEntries = targetEntries.first(target.entry + 1);
-  FastForwardSegment(target.segment, PlayMode::Normal, targetEntries, targetMs);
-  timeMs = targetMs;
 }
 
 // Plays `entries` of a segment from its start up to `toMs`. Sets the current segment and the play mode first,

@@ -207,6 +207,8 @@ class Engine {
 
   const Chapter::CommandState* FindState(const JumpTarget& target) const;
   const Chapter::CommandState* FindStateContaining(const std::string& commandID) const;
+  /// Continues a saved game at a command. Without a `stateID`, looks for the state that contains the command.
+  void LoadSavedGame(std::optional<std::string> stateID, const std::string& commandID, Callback onReady);
 
   // Functions for jumps. While timeline callbacks run, jumps are deferred: they could destroy what the
   // callbacks are using.
@@ -227,6 +229,7 @@ class Engine {
   template <class Function>
   void CallWithCurrentTimeline(Function&& function);
   void SwitchToPreparedTimeline();
+  void SetCurrentState(const std::string& newStateID, const TimelinePtr& newTimeline);
   void Tick(float seconds);
 
   // Functions for the transition to another state
@@ -234,8 +237,11 @@ class Engine {
   void PrepareTargetState(const Chapter::CommandState& state, JumpRequest jump);
   void PrepareCommands(const std::shared_ptr<PendingState>& pending, const CommandList& commands,
                        const JumpTarget& nextStateID);
+  static void RequestResources(StateContent& content);
   void ClearScreen();
   void ReuseLoadedResourcesFor(PendingState& pending);
+  /// Returns whether the resource files come from another source than in the previous call.
+  bool DetectFileSourceChange();
   /// Switches to the pending state if its resources are loaded and the story isn't paused.
   void SwitchStateIfReady();
   void HandleStateLoaded(const PendingState& pending);

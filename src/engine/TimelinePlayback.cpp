@@ -59,7 +59,7 @@ class StepPlayer {
     // Don't repeat a completed interpolation: another entry may have moved the object since.
     if (HasReachedEnd(fromMs, interpolation.endMs)) return;
     ApplyProgress(interpolation);
-    const bool dependsOnOtherObjects = interpolation.order > 0;
+    const bool dependsOnOtherObjects = interpolation.reapplyOrder > 0;
     if (!dependsOnOtherObjects) return;
     dependents.push_back(&interpolation);
     firstDependentEndMs = std::min(firstDependentEndMs, interpolation.endMs);
@@ -82,7 +82,7 @@ class StepPlayer {
   }
 
   void ReapplyDependents() {
-    std::ranges::stable_sort(dependents, {}, &TimelineEntry::order);
+    std::ranges::stable_sort(dependents, {}, &TimelineEntry::reapplyOrder);
     for (const TimelineEntry* dependent : dependents) {
       if (isCanceled) return;
       ApplyProgress(*dependent);

@@ -17,7 +17,7 @@ struct TimelineEntry {
   /// Increase of an interpolation's progress per millisecond.
   float progressPerMs = 0;
   /// See `CommandTimeline::AddLerp`.
-  int order = 0;
+  int reapplyOrder = 0;
   /// Receives the seconds since an event was due, or the progress of an interpolation from 0 to 1.
   std::function<void(float)> callback;
 

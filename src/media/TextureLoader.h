@@ -19,9 +19,9 @@ class TextureLoader : public LoadableResource<Texture> {
   explicit TextureLoader(Media& media, Prepare prepareTexture = nullptr)
       : media(media), prepareTexture(prepareTexture) {}
 
-  /// Returns the key of a streamed texture, which contains only the area that `TextureStreamer` expects to be
-  /// visible. Any other key loads the whole image.
-  static ResourceKey StreamedTextureKey(const std::string& path) { return {path, "seen"}; }
+  /// Returns the key that loads only the area of an image that `TextureStreamer` expects to be visible. Any
+  /// other key loads the whole image.
+  static ResourceKey VisibleAreaKey(const std::string& path) { return {path, "seen"}; }
 
   void Load(const ResourceKey& key, std::function<void()> onLoaded) override;
   bool NeedsMoreData() const override {
@@ -41,8 +41,9 @@ class TextureLoader : public LoadableResource<Texture> {
   };
   /// Loads the image from `provider` instead of `media.provider`.
   static void Load(Media& media, const std::string& path, Callback onLoaded, ResourceProvider& provider,
-                   Options options);
-  /// Blocks the main thread until the image is loaded. Returns null if the file must be downloaded first.
+                   const Options& options);
+  /// Blocks the main thread until the image is loaded. Returns null if the file must be downloaded first. To
+  /// save memory, the texture may be cropped and scaled down to what `predictedVisibility` requires.
   static TexturePtr LoadSynchronously(Media& media, const std::string& path,
                                       const ImageVisibility& predictedVisibility);
 
@@ -52,8 +53,9 @@ class TextureLoader : public LoadableResource<Texture> {
   static std::optional<Image> Decode(ByteView file, const ImageVisibility& predictedVisibility = {});
 
  private:
+  void LoadTexture(const ResourceKey& key, std::function<void()> onLoaded);
   void LoadWholeImage(const std::string& path, std::function<void()> onLoaded);
-  void LoadOnlyVisibleArea(const std::string& path, std::function<void()> onLoaded);
+  void LoadVisibleArea(const std::string& path, std::function<void()> onLoaded);
   void StoreTexture(TexturePtr texture);
 
   Media& media;

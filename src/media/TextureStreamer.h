@@ -77,6 +77,10 @@ class TextureStreamer {
   void HandleReload(const std::string& path, const TexturePtr& texture, const TexturePtr& newTexture,
                     const ImageVisibility& predictedVisibility);
   void FinishLoading(const std::string& path, bool hasFailed);
+  /// Whether `LoadFullImage` has already tried to load the image and failed, because its file must be
+  /// downloaded first.
+  bool MustBeDownloaded(const std::string& path);
+  void RequestPixelsFor(const TexturePtr& texture, const ImageVisibility& visibility);
   void PrefetchForNextFrames(const TexturePtr& texture, const ImageVisibility& visibility);
 
   Media& media;

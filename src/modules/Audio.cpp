@@ -50,10 +50,6 @@ void RequestDecodedClip(const std::string& name, IResourceRequests& requests, Me
 
 }  // namespace
 
-// Registers the effect of each audio command. If the story jumps to another command, the commands before it
-// can run again. Effects with `Always` are then repeated, so that the right music and ambience play after the
-// jump. Effects with `OncePerState` aren't: sound effects and voices play only once in each state, which is a
-// section of the chapter.
 Audio::Audio(Engine& engine, Media& media)
     : engine(engine),
       media(media),
@@ -61,6 +57,13 @@ Audio::Audio(Engine& engine, Media& media)
       music(media.mixer),
       sounds(media.mixer),
       voices(media.mixer) {
+  RegisterLoopCommands();
+  RegisterSoundCommands();
+}
+
+// Registers the commands that play and stop music and ambience. They run `Always`: even if the story jumps
+// past them, so that the right music plays after the jump.
+void Audio::RegisterLoopCommands() {
   using namespace Commands::Audio;
   using enum CommandEffects::RunPolicy;
   effects.RegisterEffect<PlayAmbient>(Always,
@@ -73,6 +76,13 @@ Audio::Audio(Engine& engine, Media& media)
   effects.RegisterEffect<StopAmbient>(Always,
                                       [this](const StopAmbient& command) { ambient.Stop(command.fadeTime); });
   effects.RegisterEffect<StopBGM>(Always, [this](const StopBGM& command) { music.Stop(command.fadeTime); });
+}
+
+// Registers the commands that play and stop sound effects and voices. If the story jumps back, it runs
+// earlier commands again. These are `OncePerState`, so that the player doesn't hear the same sounds twice.
+void Audio::RegisterSoundCommands() {
+  using namespace Commands::Audio;
+  using enum CommandEffects::RunPolicy;
   effects.RegisterEffect<PlaySFX>(OncePerState, [this](const PlaySFX& command, const EventContext& context) {
     PlayOnce(sounds, command, context);
   });
@@ -136,29 +146,30 @@ void Audio::Reset() {
   voices.Stop();
 }
 
-// Plays a clip in a loop. If another clip is playing, that one fades out first. If `clip` is null, the
-// current clip only fades out.
 void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
-  // Fading out the current clip and fading in another one take half of the time each, even if only one of
-  // them is needed.
-  const float halfFadeSeconds = fadeSeconds / 2;
-  if (!clip) return Stop(halfFadeSeconds);
   StopFade();
   isStopPending = false;
-  if (clip->Name() == ClipName()) {
-    if (clip != source.Clip()) SwitchToReloadedClip(std::move(clip));
-    // This is still the current clip. If it was fading out, it fades in again. The clips aren't switched, so
-    // the fade isn't shortened to half of the time.
-    ResumeCurrentClip(fadeSeconds);
+  const bool isCurrentClip = clip && clip->Name() == ClipName();
+  if (!isCurrentClip) return FadeTo(std::move(clip), fadeSeconds);
+  if (clip != source.Clip()) SwitchToReloadedClip(std::move(clip));
+  ResumeCurrentClip(fadeSeconds);
+}
+
+// Replaces the current clip with another one. The current clip fades out in the first half of `fadeSeconds`,
+// and the new one fades in in the second half. If there is only one of them, its fade still takes half of the
+// time.
+void Audio::FadingChannel::FadeTo(AudioClip::Pointer newClip, float fadeSeconds) {
+  const float halfFadeSeconds = fadeSeconds / 2;
+  if (!newClip) {
+    Stop(halfFadeSeconds);
   } else if (IsInstant(fadeSeconds)) {
-    StartClip(std::move(clip));
+    StartClip(std::move(newClip));
     SetVolume(1);
   } else if (isPlaying) {
-    // The new clip starts when the current one has faded out.
     StartFade(Fade::Out, halfFadeSeconds);
-    nextClip = std::move(clip);
+    nextClip = std::move(newClip);  // starts when the current clip has faded out
   } else {
-    StartClip(std::move(clip));
+    StartClip(std::move(newClip));
     SetVolume(0);
     StartFade(Fade::In, halfFadeSeconds);
   }

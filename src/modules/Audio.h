@@ -34,9 +34,9 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
    public:
     explicit FadingChannel(AudioMixer& mixer) : source(mixer) { source.SetLoop(true); }
 
-    /// Plays a clip. If a clip of the same name is already playing, it continues. If another clip is playing,
-    /// that one fades out first and the new one fades in afterwards, each in half of `fadeSeconds`. If `clip`
-    /// is null, the current clip only fades out.
+    /// Plays a clip, or nothing if `clip` is null. If a clip of the same name is already playing, it
+    /// continues: if it was fading out, it fades in again within `fadeSeconds`. Another clip fades out in the
+    /// first half of `fadeSeconds`, and the new one fades in in the second half.
     void Play(AudioClip::Pointer clip, float fadeSeconds);
     void Stop(float fadeSeconds);
     /// Must be called when a state of the story starts. The next `ApplyPendingStop` then stops the clip,
@@ -54,6 +54,7 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
    private:
     enum class Fade { None, In, Out };
 
+    void FadeTo(AudioClip::Pointer newClip, float fadeSeconds);
     void SwitchToReloadedClip(AudioClip::Pointer reloadedClip);
     void ResumeCurrentClip(float fadeInSeconds);
     void StartClip(AudioClip::Pointer clip);
@@ -78,6 +79,9 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
   };
 
  private:
+  void RegisterLoopCommands();
+  void RegisterSoundCommands();
+
   Engine& engine;
   Media& media;
   FadingChannel ambient, music;

@@ -29,13 +29,15 @@ void Content::RegisterTextCommands() {
 void Content::RegisterInputCommands() {
   using enum CommandEffects::RunPolicy;
   effects.RegisterEffect<Option>(NotInFastForward, [this](const Option& option) { AddOption(option); });
-  effects.RegisterCommandHandler<UI::Popup>([this](CommandTimeline& timeline, const auto& popup,
-                                                   IResources&) { AddPopupToTimeline(timeline, popup); });
+  effects.RegisterCommandHandler<UI::Popup>(
+      [this](CommandTimeline& timeline, const auto& popup, IResources&) { PreparePopup(timeline, popup); });
   effects.RegisterBlockingEffect<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
   effects.RegisterBlockingEffect<UI::PopupYesNo>(
       [this](const UI::PopupYesNo& question) { ShowYesNoDialog(question); });
 }
 
+// Registers the effects of the commands that end a chapter or an episode. The story then stops, and the
+// listener decides how it continues.
 void Content::RegisterChapterEndCommands() {
   effects.RegisterBlockingEffect<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
     SetAutoMode(false);
@@ -174,11 +176,14 @@ void Content::RemoveOptions() {
 
 // --- Pop-ups
 
+void Content::PreparePopup(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
+  // A section with a pop-up starts without auto mode: the texts before the pop-up wait for a tap, too.
+  InterruptAutoMode();
+  AddPopupToTimeline(timeline, popup);
+}
+
 // Adds a pop-up to the timeline. The story continues when the player closes it.
 void Content::AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
-  // Turn off auto mode now, while the timeline is being built, instead of when the pop-up opens. The texts
-  // before the pop-up then wait for a tap, too, unless auto mode is turned on again.
-  InterruptAutoMode();
   const std::string nextSegmentId = Command::NewId();
   timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, nextSegmentId](float) {
     if (!timeline.IsFastForwarding()) ShowPopup(*popup, nextSegmentId);

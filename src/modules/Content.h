@@ -81,6 +81,8 @@ class Content : public Engine::Module,
   /// Takes a copy, because removing the options destroys the original.
   void SelectOption(Option option);
   void RemoveOptions();
+  /// Called before the section of the story that contains the pop-up starts.
+  void PreparePopup(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
   void AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
   /// When the player closes the pop-up, the story continues at the timeline entry `jumpTargetOnClose`.
   void ShowPopup(const Commands::UI::Popup& popup, const std::string& jumpTargetOnClose);
@@ -95,6 +97,8 @@ class Content : public Engine::Module,
 
   /// Returns true if this consumes the player's tap.
   bool AdvanceStory();
+  /// Returns true if this consumes the player's tap.
+  bool ResumeAfterPause();
   /// Completes the running animations and the text. Returns false if they were already complete.
   bool CompleteAnimationsAndText();
   void ContinueAfterWaitCommand();

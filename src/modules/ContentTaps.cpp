@@ -36,17 +36,20 @@ bool Content::IsDecisionPending() const {
 // Advances the story after a tap or in auto mode. Returns true if this consumes the tap.
 bool Content::AdvanceStory() {
   if (engine.IsPreparing()) return false;
-  if (isPausedByPlayer) {
-    SetPaused(false);
-    // The same tap may also activate an object in the scene, but not while the player has to make a decision.
-    return IsDecisionPending();
-  }
+  if (isPausedByPlayer) return ResumeAfterPause();
   if (!engine.IsPlaying() || IsDecisionPending()) return false;
   // If an animation or a text is still running, the tap only completes it. The next tap continues the story.
   if (CompleteAnimationsAndText()) return true;
   if (!IsWaitingForTap()) return false;
   ContinueAfterWaitCommand();
   return true;
+}
+
+// The tap that ends the pause can also activate an object in the scene. While the player has to make a
+// decision, objects must not react, so the tap is consumed.
+bool Content::ResumeAfterPause() {
+  SetPaused(false);
+  return IsDecisionPending();
 }
 
 bool Content::CompleteAnimationsAndText() {

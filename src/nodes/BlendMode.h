@@ -44,6 +44,10 @@ struct BlendPasses {
 
   static BlendPasses Of(BlendMode mode);
 
+  /// Whether the image must be drawn to a floating-point target, because colors can be outside of 0 to 1:
+  /// either the final ones or, if there are two passes, those between the passes.
+  bool NeedsFloatRenderTarget() const { return exceedsColorRange || passes.size() > 1; }
+
   std::vector<Pass> passes;
   /// Whether the resulting colors can be outside of 0 to 1. They must be clamped before other images are
   /// drawn over them.

@@ -68,22 +68,31 @@ void BoneDragging::Update(float seconds, std::span<const Pointer> pointers, Arma
   for (const Pointer& pointer : pointers) {
     // There can be several updates in a frame. A press that has already grabbed a bone must not grab another.
     const bool isDragging = std::ranges::find(bones, pointer.id, &Bone::pointerId) != bones.end();
-    if (pointer.isNew && pointer.position && !isDragging) GrabBone(pointer, armature);
+    if (pointer.isNew && !isDragging) GrabBone(pointer, armature);
   }
   for (Bone& bone : bones) {
-    const auto pointer = std::ranges::find(pointers, bone.pointerId, &Pointer::id);
-    if (pointer == pointers.end()) {
-      bone.pointerId.reset();
-      SimulateSpring(bone, seconds);
-    } else if (pointer->position) {
-      Drag(bone, *pointer->position, armature);
-    }
+    DragOrSwingBack(bone, seconds, pointers, armature);
     armature.SetBoneOffset({bone.index, bone.offset, bone.rotation / RadiansPerDegree});
   }
 }
 
+// Moves a bone with the pointer that drags it. Without one, the bone swings back to its rest position.
+void BoneDragging::DragOrSwingBack(Bone& bone, float seconds, std::span<const Pointer> pointers,
+                                   const Armature& armature) {
+  const auto pointer = std::ranges::find(pointers, bone.pointerId, &Pointer::id);
+  const bool isDragged = pointer != pointers.end();
+  if (!isDragged) {
+    bone.pointerId.reset();
+    return SimulateSpring(bone, seconds);
+  }
+  // While the character has no width, for example in the middle of a flip, pointers have no position relative
+  // to it. The bone then stays where it is.
+  if (pointer->position) Drag(bone, *pointer->position, armature);
+}
+
 // Starts dragging the frontmost bone at the pointer's position. Skips bones that another pointer is dragging.
 void BoneDragging::GrabBone(const Pointer& pointer, const Armature& armature) {
+  if (!pointer.position) return;
   for (Bone& bone : bones) {
     if (bone.pointerId) continue;
     const Affine& boneToArmature = armature.BoneToArmature(bone.index);
@@ -143,7 +152,8 @@ void BoneDragging::SimulateSpring(Bone& bone, float seconds) {
 
   constexpr float MinEnergy = 1e-4F, MaxEnergy = 1e6F;
   const float energy = bone.SpringEnergy();
-  // Stop a bone that has almost come to rest, so that the character needn't be posed again.
+  // Stop a bone that has almost come to rest. As long as a bone moves, the character's pose must be computed
+  // again in every frame.
   const bool isSwinging = energy > MinEnergy;
   // With some settings, the simulation is unstable: reset the bone before its values overflow.
   const bool isStable = energy < MaxEnergy;

@@ -98,6 +98,8 @@ class BoneDragging {
   };
 
   void GrabBone(const Pointer& pointer, const Armature& armature);
+  static void DragOrSwingBack(Bone& bone, float seconds, std::span<const Pointer> pointers,
+                              const Armature& armature);
   // Positions and movements of pointers are in the coordinates of the armature.
   static void Drag(Bone& bone, Vec2 pointerPosition, const Armature& armature);
   static void Move(Bone& bone, Vec2 pointerMovement, const Armature& armature);

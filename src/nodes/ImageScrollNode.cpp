@@ -28,11 +28,11 @@ Vec4 EdgeLengthsInPerspective(float perspectiveX, float perspectiveY) {
           1 - std::max(perspectiveY, 0.0F), 1 - std::max(perspectiveX, 0.0F)};
 }
 
-/// Whether the image needs the "Scrolling" shader, because it has a perspective or repeats the texture too
-/// often.
+/// Whether the image needs the "Scrolling" shader, because it is drawn in perspective or repeats the texture
+/// too often.
 bool NeedsScrollingShader(const ImageScrollNode::Description& description) {
-  const bool hasPerspective = description.perspx != 0 || description.perspy != 0;
-  return hasPerspective || std::abs(description.scalex) > MaxRepetitionsWithoutShader ||
+  const bool isInPerspective = description.perspx != 0 || description.perspy != 0;
+  return isInPerspective || std::abs(description.scalex) > MaxRepetitionsWithoutShader ||
          std::abs(description.scaley) > MaxRepetitionsWithoutShader;
 }
 
@@ -56,8 +56,9 @@ void ImageScrollNode::RequestResources(const Description& description, IResource
   RequestTexture({description.path}, requests, services);
 }
 
-// Prepares an image with a scrolling texture, such as a sky or a road. Uses a special shader if the image has
-// a perspective, or if the texture repeats many times: drawing each repetition separately would be slow.
+// Prepares an image with a scrolling texture, such as a sky or a road. Uses a special shader if the image is
+// drawn in perspective, or if the texture repeats many times: drawing each repetition separately would be
+// slow.
 ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)
     : ImageNode(graphics, description, std::move(texture)),
       speed{description.speedx, description.speedy},

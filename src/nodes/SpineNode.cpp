@@ -17,6 +17,14 @@ constexpr int MaxCachedCharacters = 3;
 /// The track that `SpineNode::Play` and `SpineNode::Animate` use.
 constexpr int MainTrack = 0;
 
+/// Returns the main track's entry for an animation that doesn't loop. Starts the animation, unless it is
+/// already playing.
+Skeletons::TrackEntry& FindOrPlay(Skeletons::Tracks& tracks, const Skeletons::Animation& animation) {
+  Skeletons::TrackEntry* entry = tracks.Find(MainTrack);
+  const bool isPlaying = entry && entry->animation == &animation && !entry->isLooping;
+  return isPlaying ? *entry : tracks.Play(MainTrack, animation, /*isLooping=*/false);
+}
+
 std::unique_ptr<Node> CreateNode(const SpineNode::Description& description, const NodeContext& context) {
   auto character =
       context.resources.Get<SpineNode::SpineCharacter>({description.path, description.atlasPath});
@@ -92,12 +100,9 @@ void SpineNode::Animate(const std::string& name, float progress) {
   if (name.empty()) return tracks.Clear();
   const Skeletons::Animation* animation = character->model->FindAnimation(name);
   if (!animation) return;
-  // A command that animates the character calls this in every frame: reuse its track entry.
-  Skeletons::TrackEntry* entry = tracks.Find(MainTrack);
-  const bool canReuse = entry && entry->animation == animation && !entry->isLooping;
-  if (!canReuse) entry = &tracks.Play(MainTrack, *animation, /*isLooping=*/false);
-  entry->timeScale = 0;  // keep this pose
-  entry->time = animation->duration * progress;
+  Skeletons::TrackEntry& entry = FindOrPlay(tracks, *animation);
+  entry.timeScale = 0;  // pause the animation at this pose
+  entry.time = animation->duration * progress;
   Advance(0);  // show the change immediately
 }
 

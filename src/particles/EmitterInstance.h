@@ -16,6 +16,8 @@ class EmitterInstance : public EffectInstance {
   void Update(float seconds, ParticleEffect&) override;
 
  private:
+  /// Emits the only burst of an emitter that ends immediately.
+  void EmitSingleBurst(ParticleEffect&);
   void EmitDueBursts(ParticleEffect&);
   /// Creates the particles of one burst, and advances them by the time since the burst was due.
   void EmitBurst(float secondsSinceDue, ParticleEffect&);

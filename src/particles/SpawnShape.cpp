@@ -15,24 +15,27 @@ constexpr float ZeroTolerance = 0.001F;
 /// Angles above 360 degrees minus this value are treated as a full circle. In radians.
 constexpr float FullCircleTolerance = 0.1F;
 
+bool IsFullCircle(float arcAngle) {
+  return 2 * Pi - arcAngle < FullCircleTolerance;
+}
+
+/// Returns the angle of the first particle on an arc, relative to the emitter's rotation.
+float FirstAngle(float arcAngle) {
+  // A full circle starts at `arcAngle`, not at 0. The two directions differ slightly if the arc isn't exactly
+  // 360 degrees, and existing effects rely on this start angle.
+  if (IsFullCircle(arcAngle)) return arcAngle;
+  return -arcAngle / 2;
+}
+
 }  // namespace
 
-/// Prepares a burst: chooses the angles of its particles so that they are distributed evenly over a ring or
-/// an arc.
+/// Prepares a burst: distributes its particles evenly over a ring or an arc.
 void SpawnShape::PrepareBurst(int particleCount) {
   const float arcAngle = settings.params.angle;
-  const bool isFullCircle = 2 * Pi - arcAngle < FullCircleTolerance;
-  if (isFullCircle) {
-    // `arcAngle` isn't always exactly 360 degrees. If the first angle were 0 instead, the particles of
-    // existing effects would be slightly rotated.
-    nextAngle = arcAngle;
-    angleStep = arcAngle / static_cast<float>(particleCount);
-  } else {
-    // An arc has a particle at both ends. So the number of gaps is one less than the number of particles.
-    const int gapCount = std::max(particleCount - 1, 1);
-    nextAngle = -arcAngle / 2;
-    angleStep = arcAngle / static_cast<float>(gapCount);
-  }
+  // An arc has a particle at both ends, so there is one gap less than there are particles.
+  const int gapCount = IsFullCircle(arcAngle) ? particleCount : std::max(particleCount - 1, 1);
+  angleStep = arcAngle / static_cast<float>(gapCount);
+  nextAngle = FirstAngle(arcAngle);
 }
 
 /// Sets the position of a new particle within the emitter's shape, and its `rotation`, which determines the

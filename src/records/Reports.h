@@ -34,9 +34,12 @@ struct LogReportRequest {
 
 using LogReportResponse = EmptyResponse;
 
-/// A command with arbitrary string fields. The field "id" is the command's code.
+/// The value of the field "id" in a generic command.
+inline constexpr const char* GenericCommandCode = "011003";
+
+/// A command with arbitrary string fields.
 struct GenericCommandRequest {
-  Dict<OptionalText> command = Pairs<OptionalText>{{"id", "011003"}};
+  Dict<OptionalText> command = Pairs<OptionalText>{{"id", GenericCommandCode}};
   static constexpr auto PositionalFields = Members(&GenericCommandRequest::command);
 };
 

@@ -56,17 +56,13 @@ RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLa
   const RenderTargetPtr image =
       SceneSnapshot::Create(graphics, static_cast<int>(area.pixels.width),
                             static_cast<int>(area.pixels.height), {.withAlpha = true});
-  // This is `image` itself, unless blending needs another pixel format.
-  const RenderTargetPtr drawingTarget =
-      SceneSnapshot::AcquireDrawingTarget(graphics, image, needsFloatRenderTarget);
-  {
-    Painter painter(graphics, drawingTarget, Camera::FromRect(area.world));
+  const auto draw = [&](Painter& painter) {
     painter.Clear({0, 0, 0, 0});
     for (const Node* node : nodes) {
       if (node->layer == &layer) node->Draw(painter, layer, node->parent->ToWorld(layer));
     }
-  }
-  SceneSnapshot::CopyImage(graphics, drawingTarget, image);
+  };
+  SceneSnapshot::Render(graphics, image, Camera::FromRect(area.world), needsFloatRenderTarget, draw);
   return image;
 }
 

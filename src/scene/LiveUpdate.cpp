@@ -31,25 +31,26 @@ bool LiveUpdate::CanStart() const {
   return !isLoading && !scene->services.engine.IsPreparing();
 }
 
-// Updates the running scene after its objects have been edited: replaces the descriptions from which the
-// objects are built, and then updates the objects themselves.
 void LiveUpdate::StartPendingUpdate() {
   NodeDescriptions descriptions = std::move(*pendingDescriptions);
   pendingDescriptions.reset();
   currentCallbacks = std::exchange(pendingCallbacks, {});
-  // Before the first chapter is loaded, there is nothing to update.
-  if (!scene->IsLayoutLoaded()) return NotifyFinished();
+  if (scene->IsLayoutLoaded()) {
+    UpdateScene(std::move(descriptions));
+  } else {
+    NotifyFinished();  // without a chapter, there is nothing to update
+  }
+}
 
+// Replaces the descriptions from which the scene's objects are built, and updates the objects.
+void LiveUpdate::UpdateScene(NodeDescriptions descriptions) {
   scene->SetObjectDescriptions(std::move(descriptions));
-  // Simple changes, such as a new position, are applied immediately. Objects with other changes must be
-  // rebuilt.
   std::vector<ObjectToRebuild> objectsToRebuild = UpdateObjectsInPlace();
-  // A state is a section of the chapter. Before the first one starts, the scene has no objects to rebuild.
-  const bool hasCurrentState = stateResources != nullptr;
-  if (hasCurrentState) {
+  const bool hasStoryStarted = stateResources != nullptr;
+  if (hasStoryStarted) {
     LoadFilesAndRebuildObjects(std::move(objectsToRebuild));
   } else {
-    NotifyFinished();
+    NotifyFinished();  // there are no objects yet
   }
 }
 
@@ -71,8 +72,9 @@ void LiveUpdate::OnStateStart(const CommandList& newCommands, IResources& newRes
   NotifyFinished();
 }
 
-// Updates the objects whose nodes can be kept, for example because they were only moved. Returns the objects
-// that must be rebuilt. Objects that no longer have a description stay as they are.
+// Applies the new descriptions to existing objects, if that is possible without rebuilding their nodes: for
+// example, if an object was only moved. Returns the objects that must be rebuilt. Objects whose description
+// was deleted stay as they are.
 std::vector<LiveUpdate::ObjectToRebuild> LiveUpdate::UpdateObjectsInPlace() {
   std::vector<ObjectToRebuild> objectsToRebuild;
   for (const auto& object : scene->Objects()) {
@@ -95,16 +97,20 @@ void LiveUpdate::LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> objects
   // objects that have been edited.
   CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(stateCommands, stateResources); });
 
-  // If the update is canceled, the token is destroyed, and `onLoaded` does nothing.
-  loadingToken = std::make_shared<char>();
   // The callback owns the lock, so the story stays paused until the callback has run or is discarded.
-  const auto onLoaded = [this, objectsToRebuild = std::move(objectsToRebuild),
-                         token = std::weak_ptr(loadingToken),
-                         pauseLock = scene->services.engine.PauseClock()] {
+  const auto finish = [this, objectsToRebuild = std::move(objectsToRebuild),
+                       pauseLock = scene->services.engine.PauseClock()] { FinishUpdate(objectsToRebuild); };
+  stateResources->Load(MakeCancelable(finish));
+}
+
+// Returns a function that calls `onLoaded`, but does nothing if `loadingToken` has been destroyed: either to
+// cancel the update, or together with this object.
+std::function<void()> LiveUpdate::MakeCancelable(std::function<void()> onLoaded) {
+  loadingToken = std::make_shared<char>();
+  return [token = std::weak_ptr(loadingToken), onLoaded = std::move(onLoaded)] {
     const bool isCanceled = token.expired();
-    if (!isCanceled) FinishUpdate(objectsToRebuild);
+    if (!isCanceled) onLoaded();
   };
-  stateResources->Load(onLoaded);
 }
 
 // Called when all files that the edited objects need are loaded.

@@ -42,8 +42,10 @@ class LiveUpdate {
 
   bool CanStart() const;
   void StartPendingUpdate();
+  void UpdateScene(NodeDescriptions descriptions);
   std::vector<ObjectToRebuild> UpdateObjectsInPlace();
   void LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> objectsToRebuild);
+  std::function<void()> MakeCancelable(std::function<void()> onLoaded);
   void FinishUpdate(const std::vector<ObjectToRebuild>& objectsToRebuild);
   void RebuildObjects(const std::vector<ObjectToRebuild>& objectsToRebuild);
   /// Calls the `onFinish` callbacks of the current update.
@@ -60,8 +62,8 @@ class LiveUpdate {
   std::vector<std::function<void()>> pendingCallbacks;
   /// The `onFinish` callbacks of the current update.
   std::vector<std::function<void()>> currentCallbacks;
-  /// Exists while the files of the current update are being loaded. Resetting it cancels the update: the
-  /// callback for the loaded files holds a weak pointer to it, and does nothing once that has expired.
+  /// Exists while the files of the current update are being loaded. Resetting it cancels the update, see
+  /// `MakeCancelable`.
   std::shared_ptr<const void> loadingToken;
 };
 

@@ -30,19 +30,14 @@ Scene2D::Scene2D(const SceneServices& services, NodeFactories factories)
       sceneCommands(scene),
       liveUpdate(scene, sceneCommands) {}
 
-// Draws the scene. If blending needs another pixel format than `target` has, draws to a temporary render
-// target first and then copies the result.
 void Scene2D::RenderTo(const RenderTargetPtr& target) {
-  Graphics& graphics = scene->services.graphics;
-  const bool needsFloatRenderTarget = isVisible && scene->NeedsFloatRenderTarget();
-  const RenderTargetPtr drawingTarget =
-      SceneSnapshot::AcquireDrawingTarget(graphics, target, needsFloatRenderTarget);
-  {
-    Painter painter(graphics, drawingTarget, scene->camera.WorldCamera());
+  const auto draw = [this](Painter& painter) {
     painter.Clear({0, 0, 0, 1});
     if (isVisible) scene->Draw(painter);
-  }
-  SceneSnapshot::CopyImage(graphics, drawingTarget, target);
+  };
+  const bool needsFloatRenderTarget = isVisible && scene->NeedsFloatRenderTarget();
+  SceneSnapshot::Render(scene->services.graphics, target, scene->camera.WorldCamera(), needsFloatRenderTarget,
+                        draw);
 }
 
 void Scene2D::PrepareResources(const CommandList& commands, IResourceRequests& requests) {

@@ -32,6 +32,9 @@ class SceneCommands {
     IResources& resources;
   };
 
+  /// The effects of the commands that `RegisterObjectCommands` registers.
+  struct ObjectEffects;
+
   void RegisterObjectCommands();
   void RegisterObjectAnimations();
   void RegisterCameraCommands();

@@ -37,16 +37,23 @@ RenderTargetPtr SceneSnapshot::Create(Graphics& graphics, int width, int height,
   return graphics.AcquireTarget(size.width, size.height, ChooseFormat(options, device));
 }
 
-RenderTargetPtr SceneSnapshot::AcquireDrawingTarget(Graphics& graphics, const RenderTargetPtr& target,
-                                                    bool needsFloatRenderTarget) {
+void SceneSnapshot::Render(Graphics& graphics, const RenderTargetPtr& target, const Camera& camera,
+                           bool needsFloatRenderTarget, const std::function<void(Painter&)>& draw) {
+  const auto drawTo = [&](const RenderTargetPtr& renderTarget) {
+    Painter painter(graphics, renderTarget, camera);
+    draw(painter);
+  };
   const PixelFormat format = needsFloatRenderTarget ? PixelFormat::RGBA16F : PixelFormat::RGBA8;
-  if (target->Format() == format) return target;
-  return graphics.AcquireTarget(target->Width(), target->Height(), format);
+  if (target->Format() == format) return drawTo(target);
+  // Draw to a temporary render target first. In a 16-bit format, for example, each blended image would add
+  // its own rounding error.
+  const RenderTargetPtr temporary = graphics.AcquireTarget(target->Width(), target->Height(), format);
+  drawTo(temporary);
+  CopyImage(graphics, temporary, target);
 }
 
 void SceneSnapshot::CopyImage(Graphics& graphics, const RenderTargetPtr& image,
                               const RenderTargetPtr& target) {
-  if (image == target) return;
   const PixelFormat format = target->Format();
   const bool is16Bit = format == PixelFormat::RGB565 || format == PixelFormat::ARGB4444;
   if (!is16Bit) return graphics.Blit(image, target);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "platform/graphics/Graphics.h"
 
 namespace Plotvane {
@@ -25,14 +27,14 @@ struct SceneSnapshot {
   /// releases it.
   static RenderTargetPtr Create(Graphics& graphics, int width, int height, const Options& options);
 
-  /// Returns the render target to which a scene or an object must be drawn before `CopyImage` copies the
-  /// result to `target`. This is `target` itself if it has a suitable pixel format. Otherwise, it is a
-  /// temporary one: some blend modes need floating-point colors, and in a 16-bit format, each blended layer
-  /// would add its own rounding error.
-  static RenderTargetPtr AcquireDrawingTarget(Graphics& graphics, const RenderTargetPtr& target,
-                                              bool needsFloatRenderTarget);
+  /// Calls `draw` with a painter for `target`.
+  ///
+  /// If blending isn't precise enough in the pixel format of `target`, the painter draws to a temporary
+  /// render target, and the result is copied. `needsFloatRenderTarget`: see `Node::NeedsFloatRenderTarget`.
+  static void Render(Graphics& graphics, const RenderTargetPtr& target, const Camera& camera,
+                     bool needsFloatRenderTarget, const std::function<void(Painter&)>& draw);
 
-  /// Copies a finished image to `target`. Does nothing if it was drawn directly to `target`.
+  /// Copies an image to a render target that may have another pixel format.
   static void CopyImage(Graphics& graphics, const RenderTargetPtr& image, const RenderTargetPtr& target);
 
   /// Reduces the size to what the device supports. Keeps the aspect ratio.

@@ -254,9 +254,10 @@ VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& comman
   return result;
 }
 
-// Predicts how large an image will appear on the screen, and which part of it will be visible. `imageArea`:
-// the image's position and size in its container. `containerToObject` converts the container's coordinates to
-// those of the whole object.
+// Predicts how large an image will appear on the screen, and which part of it will be visible. The image is
+// drawn on `layer` and belongs to the scene object `objectID`. `imageArea`: the image's position and size in
+// its container, a group of images within the object. `containerToObject`: the transform from the coordinates
+// of this container to those of the object.
 ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const std::string& layer,
                                            const Affine& containerToObject, const Rect& imageArea) const {
   const float containerScale = std::hypot(containerToObject.a, containerToObject.b);

@@ -18,9 +18,10 @@ class VisibleAreas {
 
   static VisibleAreas Predict(const Scene& scene, const CommandList& commands);
 
-  /// Returns the visible part of an image in an object, and the size in pixels at which the whole image
-  /// appears. `imageArea`: the image's position and size in its container. `containerToObject` converts the
-  /// container's coordinates to those of the whole object.
+  /// Returns the visible part of an image, and the size in pixels at which the whole image appears. The image
+  /// is drawn on `layer` and belongs to the scene object `objectID`. `imageArea`: the image's position and
+  /// size in its container. `containerToObject`: the transform from the coordinates of this container to
+  /// those of the object.
   ImageVisibility VisibilityOf(const std::string& objectID, const std::string& layer,
                                const Affine& containerToObject, const Rect& imageArea) const;
 

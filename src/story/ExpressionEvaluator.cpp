@@ -112,6 +112,9 @@ bool ExpressionEvaluator::Compare(std::string_view condition) const {
 // A condition that has parentheses but no quotes is evaluated as a single arithmetic expression instead.
 // Comparisons then have the lowest precedence: `a==1 && (b==2)` means `a == (1 && (b==2))`. Existing stories
 // rely on this.
+//
+// In a condition with quotes, parentheses can't group comparisons: `(a == "x" || b) && c` is split at `||`,
+// although that is within the parentheses.
 bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   if (text.empty()) return false;
   const bool hasParentheses = text.find('(') != text.npos;

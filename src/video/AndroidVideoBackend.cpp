@@ -145,16 +145,18 @@ void AndroidVideoBackend::CallPlayer(const char* method) {
 /// frames, asks the render thread to copy the current frame of the video to the texture.
 void AndroidVideoBackend::Update(double) {
   if (!javaPlayer) return;
-  if (!frameTexture) {
-    try {
-      if (IsPlayerReady()) CreateFrameTexture();
-    } catch (const std::exception& error) {
-      Log::Error(std::string("NativeVideoPlayer.Update ") + error.what());
-    }
-    return;
+  if (frameTexture) return UpdateFrameTexture();
+  try {
+    if (IsPlayerReady()) CreateFrameTexture();
+  } catch (const std::exception& error) {
+    Log::Error(std::string("NativeVideoPlayer.Update ") + error.what());
   }
+}
+
+void AndroidVideoBackend::UpdateFrameTexture() {
   if (!texture) WrapGlTexture();
-  // Callbacks run in order, so the GL texture already exists when this one is called.
+  // `CreateFrameTexture` has queued a callback that creates the GL texture. Callbacks run in order, so the
+  // texture exists when this one runs.
   device.RunOnRenderThread(&FrameTexture::OnRenderUpdate, textureId);
 }
 

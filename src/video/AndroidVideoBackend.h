@@ -42,6 +42,8 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   /// Creates `frameTexture` and asks the render thread to create its GL texture. Does nothing if the Java
   /// player doesn't know the size of the video yet. Throws a `std::exception` if the Java player fails.
   void CreateFrameTexture();
+  /// Asks the render thread to copy the current frame of the video to the GL texture.
+  void UpdateFrameTexture();
   /// Sets `texture`, which wraps the GL texture. Does nothing until the render thread has created the GL
   /// texture.
   void WrapGlTexture();

@@ -15,13 +15,15 @@ bool IsMp4(const std::string& path) {
 
 }  // namespace
 
-/// Opens a file. If its extension isn't ".mp4", opens a temporary ".mp4" copy instead, because the decoder
-/// also uses the extension to detect the format.
+/// Opens an MP4 file. The decoder also uses the extension to detect the format, so if the extension isn't
+/// ".mp4", opens a copy that has it.
 bool EngineVideoBackend::LoadLocal(const std::string& path, bool loop) {
-  if (IsMp4(path)) {
-    Open(path, loop);
-    return true;
-  }
+  if (!IsMp4(path)) return OpenCopy(path, loop);
+  Open(path, loop);
+  return true;
+}
+
+bool EngineVideoBackend::OpenCopy(const std::string& path, bool loop) {
   name = path;  // for log messages, instead of the path of the copy
   const auto bytes = Files::Read(path);
   if (!bytes || bytes->empty()) return false;

@@ -27,6 +27,8 @@ class EngineVideoBackend : public NativeVideoPlayer::IBackend {
   void Release() override;
 
  private:
+  /// Opens a temporary copy of the file that has the extension ".mp4". Returns false if that fails.
+  bool OpenCopy(const std::string& path, bool loop);
   void OnDownloaded(const HttpResponse& response, bool loop);
   void Open(const std::filesystem::path& file, bool loop);
   /// Logs an error and ends loading: `IsReady` then returns true, although there is no texture.

@@ -230,6 +230,11 @@ TEST_F(GameServiceTest, ResetsProgressIfFirstChapterCannotBeRestarted) {
   EXPECT_EQ(device.AwaitSuccess(device.service.RestartChapter(SaveAt("a"))).save.chapterId, "1-1");
   EXPECT_EQ(savedCommand(), std::nullopt);
 
+  device.AwaitSuccess(device.service.SaveGameProgress(SaveAt("c")));
+  server.InjectFault("api", "status", "2", 1, 1, 1);  // skips the restart itself
+  EXPECT_FALSE(device.Await(device.service.RestartChapter(SaveAt("c")))) << "the new save wasn't uploaded";
+  EXPECT_EQ(savedCommand(), "c") << "a restarted chapter needs no reset";
+
   device.AwaitSuccess(device.service.SaveGameProgress(SaveAt("b", "1-2")));
   server.SetBalances({.tickets = 0});
   EXPECT_FALSE(device.Await(device.service.RestartChapter(SaveAt("b", "1-2")))) << "without a ticket";
@@ -286,6 +291,33 @@ TEST_F(GameServiceTest, ResetAlsoDiscardsSaveFromAnotherDevice) {
   const SaveData found = there.AwaitSuccess(there.service.LoadGameProgress("episode-1", save));
   EXPECT_EQ(found.chapterId, "1-1");
   EXPECT_EQ(found.commandId, std::nullopt);
+}
+
+TEST_F(GameServiceTest, OtherDeviceFollowsJumpEvenIfNewSaveWasNotUploaded) {
+  const TemporaryFolder otherData;
+  Device here(server, data), there(server, otherData);
+  ResumeAt(here, {});
+  here.AwaitSuccess(here.service.SaveGameProgress(SaveAt("a")));
+  server.InjectFault("api", "status", "2", 1, 1, 1);  // skips the jump itself
+  EXPECT_FALSE(here.Await(here.service.JumpToChapter("1-2", SaveAt("a"))));
+  there.LogIn();
+  const SaveData found = there.AwaitSuccess(there.service.LoadGameProgress("episode-1"));
+  EXPECT_EQ(found.chapterId, "1-2");
+  EXPECT_EQ(found.commandId, std::nullopt);
+}
+
+TEST_F(GameServiceTest, JumpToOtherEpisodeReplacesSaveFromAnotherDevice) {
+  const TemporaryFolder otherData;
+  Device here(server, data), there(server, otherData);
+  ResumeAt(here, {});
+  there.LogIn();
+  SaveData old{.nickName = "Mia", .episodeId = "episode-2", .chapterId = "2-1"};
+  for (const char* command : {"a", "b"}) {
+    old.commandId = command;
+    there.AwaitSuccess(there.service.SaveGameProgress(old));
+  }
+  here.AwaitSuccess(here.service.JumpToChapter("2-2", SaveAt("a")));
+  EXPECT_EQ(there.AwaitSuccess(there.service.LoadGameProgress("episode-2", old)).chapterId, "2-2");
 }
 
 TEST_F(GameServiceTest, UploadsSaveOnlyIfServerHasNoNewerOne) {

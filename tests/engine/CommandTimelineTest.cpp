@@ -128,7 +128,11 @@ TEST_F(CommandTimelineTest, JumpFastForwardsToTarget) {
   EXPECT_THAT(std::exchange(reached, {}), ElementsAre("b"));
 
   timeline.JumpImpl("c", false);  // when not playing, later entries at the same time don't fire
-  EXPECT_THAT(reached, ElementsAre("c"));
+  EXPECT_THAT(std::exchange(reached, {}), ElementsAre("c"));
+
+  timeline.JumpImpl("with c", false);  // when not playing, a jump within the segment replays from the start
+  EXPECT_THAT(Fired(), ElementsAre("a", "rest of a", "b"));
+  EXPECT_THAT(reached, ElementsAre("c", "with c"));
 }
 
 TEST_F(CommandTimelineTest, JumpAppliesInterpolationThatEndsJustBeforeTarget) {
@@ -228,6 +232,16 @@ TEST_F(CommandTimelineTest, LoopsPartOfTimeline) {
   EXPECT_THAT(Fired(), ElementsAre("0.5", "1.0"));
 }
 
+TEST_F(CommandTimelineTest, ReplaysFromStartWhenRunningBackwards) {
+  for (float time : {0.0f, 1.0f, 2.0f}) Event(std::to_string(time).substr(0, 1), time);
+  timeline.Tick(2);
+  EXPECT_THAT(Fired(), ElementsAre("0", "1", "2"));
+  timeline.SetSpeed(-1);
+  timeline.Tick(0.5f);
+  EXPECT_FLOAT_EQ(timeline.GetTime(), 1.5f);  // 1999 ms - 499 ms
+  EXPECT_THAT(Fired(), ElementsAre("0", "1"));
+}
+
 TEST_F(CommandTimelineTest, RunsRemainingEntriesWhenSkippingToEnd) {
   Event("a", 1);
   timeline.AddSegment();
@@ -241,6 +255,12 @@ TEST_F(CommandTimelineTest, RunsRemainingEntriesWhenSkippingToEnd) {
   Lerp("far", 2e6F, 2e6F);
   timeline.SeekToEnd();
   EXPECT_EQ(Fired().back(), "far");
+
+  timeline.Clear();
+  Event("start", 0);
+  EXPECT_FALSE(timeline.FinishSpan()) << "the clock is at the end, but the event hasn't fired yet";
+  EXPECT_FALSE(timeline.FinishSpan());
+  EXPECT_THAT(Fired(), ElementsAre("start"));
 }
 
 TEST(EasingTest, CurvesMatchReferenceValues) {

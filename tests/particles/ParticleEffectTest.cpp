@@ -109,6 +109,10 @@ TEST(ParticleEffectTest, PlacesParticlesWithinShape) {
   const auto ring =
       burst(R"({"type": "ring", "params": {"radius": 10, "angle": 6.2831855, "uniform": true}})", 4);
   EXPECT_THAT(ValuesOf(ring, X), FloatsNear({0, -10, 0, 10}));
+  const auto nearlyFullRing =
+      burst(R"({"type": "ring", "params": {"radius": 10, "angle": 6.2, "uniform": true}})", 4);
+  EXPECT_THAT(ValuesOf(nearlyFullRing, X), FloatsNear({0.8309F, -9.946F, -1.2445F, 9.8942F}))
+      << "the first particle is at the end of the arc";
 
   const auto sector =
       burst(R"({"type": "circle", "params": {"radius": 10, "angle": 1, "radial": true}})", 200);

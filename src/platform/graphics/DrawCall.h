@@ -35,9 +35,9 @@ struct DrawCall {
 
   bool IsClearCommand() const { return !program; }
 
-  /// Executes the call, but changes only pixels within `clipAreas`, which are in pixels of the target. The
+  /// Executes the call, but changes only pixels within `areasToDraw`, which are in pixels of the target. The
   /// areas must not overlap.
-  void Execute(Graphics& graphics, std::span<const Rect> clipAreas) const;
+  void Execute(Graphics& graphics, std::span<const Rect> areasToDraw) const;
   /// Converts a rectangle from normalized device coordinates to pixels of the target, and limits it to the
   /// clip rectangle.
   Rect ToClippedPixels(const Rect& normalizedArea) const;

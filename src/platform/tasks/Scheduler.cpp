@@ -152,7 +152,7 @@ bool Scheduler::IsDue(const Awaiter& awaiter) {
 
 /// Resumes the suspended tasks for which `isDue` returns true, and removes their entries from the list.
 void Scheduler::ResumeTasks(std::vector<Awaiter*>& awaiters, bool (*isDue)(const Awaiter&)) {
-  // Ignore the awaiters that resumed tasks append to the list: they are for the next frame.
+  // A resumed task may append new awaiters to the list. Leave those for the next frame.
   const std::size_t count = awaiters.size();
   for (std::size_t i = 0; i < count; ++i) {
     Awaiter* const awaiter = awaiters[i];

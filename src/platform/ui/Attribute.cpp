@@ -140,39 +140,61 @@ bool ReadLayoutSetting(const Attribute& attribute, LayoutSettings& settings) {
   return false;
 }
 
-}  // namespace
+// Attributes whose names in layout files differ from those of the fields that they set.
+constexpr std::string_view BottomFillAttribute = "fill-below";
+constexpr std::string_view BlocksPointerAttribute = "blocks";
+constexpr std::string_view InputDelayAttribute = "settles";
+constexpr std::string_view DefaultControlAttribute = "main";
 
-// Applies an attribute that all elements support, such as `width="80%"`. Returns false if it isn't one of
-// these.
-bool Element::ReadAttributeIfKnown(const Attribute& attribute) {
-  if (attribute.landscape) {
-    // The landscape settings start as a copy of the portrait settings.
-    if (!landscapeSettings) landscapeSettings = layoutSettings;
-    if (ReadLayoutSetting(attribute, *landscapeSettings)) return true;
-    throw AttributeError("only sizes and positions can differ in landscape");
-  }
-  if (ReadLayoutSetting(attribute, layoutSettings)) return true;
-
+/// Reads the attributes for the background of an element. Returns false for all others.
+bool ReadBackgroundSetting(const Attribute& attribute, Background& background) {
   const std::string_view key = attribute.name;
-  if (key == "name") return Assign(name, attribute.value);
-  if (key == "active") return Assign(active, attribute.AsBool());
-  if (key == "enabled") return Assign(enabled, attribute.AsBool());
-  if (key == "opacity") return Assign(transform.opacity, attribute.AsNumber());
   if (key == "fill") return Assign(background.fill, attribute.AsColor());
+  if (key == BottomFillAttribute) return Assign(background.bottomFill, attribute.AsColor());
   if (key == "radius") return Assign(background.radius, attribute.AsNumber());
   if (key == "border") return Assign(background.border, attribute.AsColor());
   if (key == "border-width") return Assign(background.borderWidth, attribute.AsNumber());
   if (key == "shadow") return Assign(background.shadow, attribute.AsNumber());
-  if (key == "entrance") return Assign(entrance, ReadEntrance(attribute));
-  // Layout files have other names for these fields:
-  // - "fill-below": the bottom color of the background, if it's a gradient
-  // - "blocks": whether the element blocks pointer input to everything behind it
-  // - "settles": how many seconds the element ignores taps after it appears
-  // - "main": whether the Enter key activates the element when no control is selected
-  if (key == "fill-below") return Assign(background.bottomFill, attribute.AsColor());
-  if (key == "blocks") return Assign(blocksPointer, attribute.AsBool());
-  if (key == "settles") return Assign(inputDelay, attribute.AsNumber());
-  if (key == "main") return Assign(isDefaultControl, attribute.AsBool());
+  return false;
+}
+
+}  // namespace
+
+// Applies an attribute of a layout file, such as `width="80%"`. Returns false if the element has no attribute
+// of this name.
+bool Element::ReadAttributeIfKnown(const Attribute& attribute) {
+  if (attribute.landscape) {
+    ReadLandscapeAttribute(attribute);
+    return true;
+  }
+  if (attribute.name == "name") return Assign(name, attribute.value);
+  // The first function that knows the attribute applies it.
+  return ReadLayoutSetting(attribute, layoutSettings) || ReadBackgroundSetting(attribute, background) ||
+         ReadVisibilityAttribute(attribute) || ReadInputAttribute(attribute) || ReadOwnAttribute(attribute);
+}
+
+// Applies an attribute such as `landscape.width="50%"`, which replaces `width` in landscape orientation.
+void Element::ReadLandscapeAttribute(const Attribute& attribute) {
+  // The landscape settings start as a copy of the portrait settings.
+  if (!landscapeSettings) landscapeSettings = layoutSettings;
+  const bool isKnown = ReadLayoutSetting(attribute, *landscapeSettings);
+  if (!isKnown) throw AttributeError("only sizes and positions can differ in landscape");
+}
+
+// Reads the attributes that define whether and how the element is shown. Returns false for all others.
+bool Element::ReadVisibilityAttribute(const Attribute& attribute) {
+  if (attribute.name == "active") return Assign(active, attribute.AsBool());
+  if (attribute.name == "opacity") return Assign(transform.opacity, attribute.AsNumber());
+  if (attribute.name == "entrance") return Assign(entrance, ReadEntrance(attribute));
+  return false;
+}
+
+// Reads the attributes that define how the element reacts to input. Returns false for all others.
+bool Element::ReadInputAttribute(const Attribute& attribute) {
+  if (attribute.name == "enabled") return Assign(enabled, attribute.AsBool());
+  if (attribute.name == BlocksPointerAttribute) return Assign(blocksPointer, attribute.AsBool());
+  if (attribute.name == InputDelayAttribute) return Assign(inputDelay, attribute.AsNumber());
+  if (attribute.name == DefaultControlAttribute) return Assign(isDefaultControl, attribute.AsBool());
   return false;
 }
 

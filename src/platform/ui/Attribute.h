@@ -69,7 +69,8 @@ struct Attribute {
   }
 };
 
-/// Sets a field and returns true, as `Element::ReadAttributeIfKnown` must do for known attributes.
+/// Sets a field and returns true, as functions such as `Element::ReadOwnAttribute` must do for known
+/// attributes.
 template <class T, class Value>
 bool Assign(T& field, Value&& value) {
   field = std::forward<Value>(value);

@@ -55,6 +55,31 @@ float MinEdgeDistance(const Rect& inner, const Rect& outer) {
       {inner.x - outer.x, outer.Right() - inner.Right(), inner.y - outer.y, outer.Top() - inner.Top()});
 }
 
+/// An outline that shows that an element is selected with the keyboard.
+struct SelectionRing {
+  Rect area;  ///< includes the outline
+  float cornerRadius = 0;
+  bool overlapsElement = false;
+};
+
+/// Returns the distance from `innerArea`, which the selection ring surrounds, to the outer edge of the ring.
+/// Near the edge of a scroll view, the distance is smaller, so that the view doesn't clip the ring.
+float SelectionRingDistance(const Element& element, const Rect& innerArea) {
+  constexpr float normalDistance = RingGap + RingWidth;
+  const auto clippingArea = FindClippingArea(element);
+  if (!clippingArea) return normalDistance;
+  return std::clamp(MinEdgeDistance(innerArea, *clippingArea), 0.0f, normalDistance);
+}
+
+SelectionRing ComputeSelectionRing(const Element& element) {
+  const Rect innerArea = element.AreaInsideSelectionRing();
+  const float distance = SelectionRingDistance(element, innerArea);
+  const bool surroundsOnlyPart = innerArea != element.Bounds();  // such as the knob of a slider
+  return {.area = innerArea.WithMargin({distance, distance}),
+          .cornerRadius = std::max(element.background.radius, MinRingRadius) + distance,
+          .overlapsElement = surroundsOnlyPart || distance < RingWidth};
+}
+
 }  // namespace
 
 Element::~Element() {
@@ -381,27 +406,17 @@ void Element::PaintTransformed(ElementPainter& painter) const {
   }
 }
 
-// Draws the element with a selection ring: an outline that shows that it's selected with the keyboard.
+// Draws the element with a selection ring, which shows that it's selected with the keyboard.
 void Element::PaintWithSelectionRing(ElementPainter& painter) const {
-  const Rect innerArea = AreaInsideSelectionRing();
-  // Distance from the inner area to the outer edge of the ring.
-  float ringDistance = RingGap + RingWidth;
-  // Near the edge of a scroll view, reduce the distance, so that the ring isn't clipped.
-  if (const auto clippingArea = FindClippingArea(*this)) {
-    ringDistance = std::clamp(MinEdgeDistance(innerArea, *clippingArea), 0.0f, ringDistance);
-  }
-  const Rect ring = innerArea.WithMargin({ringDistance, ringDistance});
-  const float radius = std::max(background.radius, MinRingRadius) + ringDistance;
-  const auto drawRing = [&] { painter.DrawBoxOutline(ring, RingColor, radius, RingWidth); };
-
-  const bool surroundsOnlyPart = innerArea != bounds;  // such as the knob of a slider
-  const bool overlapsElement = surroundsOnlyPart || ringDistance < RingWidth;
-  if (overlapsElement) {
-    // Draw the ring last: the element would cover it.
+  const SelectionRing ring = ComputeSelectionRing(*this);
+  const auto drawRing = [&] { painter.DrawBoxOutline(ring.area, RingColor, ring.cornerRadius, RingWidth); };
+  if (ring.overlapsElement) {
+    // Draw the ring in front of the element, which would otherwise hide a part of it.
     Paint(painter);
     drawRing();
   } else {
-    // Draw the ring first, so that it doesn't cross children that stick out, such as a price tag.
+    // Draw the ring behind the element, so that it doesn't cross children that stick out, such as a price
+    // tag.
     drawRing();
     Paint(painter);
   }

@@ -61,8 +61,8 @@ void ImageView::PaintTexture(ElementPainter& painter) const {
   painter.DrawTexture(texture, area, uv, background.radius, color);
 }
 
-bool ImageView::ReadAttributeIfKnown(const Attribute& attribute) {
-  if (attribute.landscape) return Element::ReadAttributeIfKnown(attribute);
+// Reads the attributes that only images have. Returns false for all others.
+bool ImageView::ReadOwnAttribute(const Attribute& attribute) {
   if (attribute.name == "picture") return Assign(texture, attribute.AsTexture());
   if (attribute.name == "color") return Assign(color, attribute.AsColor());
   if (attribute.name == "fit") {
@@ -70,7 +70,7 @@ bool ImageView::ReadAttributeIfKnown(const Attribute& attribute) {
         attribute.AsEnum<Fit>({{"stretch", Fit::Stretch}, {"contain", Fit::Contain}, {"cover", Fit::Cover}});
     return true;
   }
-  return Element::ReadAttributeIfKnown(attribute);
+  return false;
 }
 
 }  // namespace Plotvane::Ui

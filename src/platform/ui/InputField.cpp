@@ -364,11 +364,8 @@ void InputField::PaintCaret(ElementPainter& painter, Vec2 textOrigin, float care
   painter.FillBox({x, bottom, CaretWidth, fontSize * CaretHeight}, accent, CaretRadius);
 }
 
-// Applies an attribute that a layout file sets for the field. Returns false if it's unknown.
-bool InputField::ReadAttributeIfKnown(const Attribute& attribute) {
-  // In landscape, only the dimensions and the position can differ. `Element` handles these attributes and
-  // rejects all others.
-  if (attribute.landscape) return Element::ReadAttributeIfKnown(attribute);
+// Reads the attributes that only text fields have. Returns false for all others.
+bool InputField::ReadOwnAttribute(const Attribute& attribute) {
   const std::string_view key = attribute.name;
   if (key == "text") {
     SetText(attribute.value);
@@ -382,7 +379,7 @@ bool InputField::ReadAttributeIfKnown(const Attribute& attribute) {
   if (key == "size") return Assign(fontSize, attribute.AsNumber());
   if (key == "color") return Assign(color, attribute.AsColor());
   if (key == "accent") return Assign(accent, attribute.AsColor());
-  return Element::ReadAttributeIfKnown(attribute);
+  return false;
 }
 
 }  // namespace Plotvane::Ui

@@ -78,7 +78,7 @@ Rect Transposed(const Rect& rect) {
 /// The elements that aren't covered by an overlay.
 struct ReachableElements {
   std::vector<Element*> elements;  ///< from front to back
-  /// The last of these elements if it's an overlay, which covers everything behind it. Otherwise null.
+  /// The overlay that covers all other elements. Null if there is none.
   Element* overlay = nullptr;
 };
 
@@ -94,6 +94,18 @@ void CollectReachable(Element& element, const Rect& screen, ReachableElements& r
   reachable.elements.push_back(&element);
   const bool isOverlay = element.AcceptsPointer() && element.BoundsOnCanvas().Intersect(screen) == screen;
   if (isOverlay) reachable.overlay = &element;
+}
+
+/// Finds the elements that the keyboard can reach: if an overlay covers the screen, only those of the
+/// overlay.
+ReachableElements FindReachableElements(Element& root) {
+  ReachableElements reachable;
+  CollectReachable(root, root.Bounds(), reachable);
+  // Until the input delay of an overlay is over, keys are probably meant for the previous screen. They have
+  // no effect if they can't reach any elements.
+  const bool ignoresKeys = reachable.overlay && !reachable.overlay->IsInputDelayOver();
+  if (ignoresKeys) reachable.elements.clear();
+  return reachable;
 }
 
 /// Returns the controls in the order of the layout.
@@ -118,7 +130,8 @@ bool CanScrollVertically(const Element& element) {
   return element.AcceptsDrag({0, 1}) || element.AcceptsDrag({0, -1});
 }
 
-/// Returns the first view that can scroll and contains none of the controls, or null.
+/// Returns the first view that can scroll and contains none of the controls, or null. The arrow keys scroll
+/// such a view. In other views, they select a control, and the view scrolls to it.
 Element* FindScrollViewWithoutControls(const std::vector<Element*>& elements,
                                        const std::vector<Element*>& controls) {
   for (Element* element : elements) {
@@ -245,20 +258,13 @@ void KeyboardNavigation::Select(Element* element) {
   ScrollIntoView(*element);
 }
 
-// Finds the elements that the keyboard can reach: if an overlay covers the screen, only those of the overlay.
+// Finds the controls and views that the keyboard can reach.
 KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
-  ReachableElements reachable;
-  CollectReachable(root, root.Bounds(), reachable);
-  Element* const overlay = reachable.overlay;
-  // Until the input delay of an overlay is over, keys are probably meant for the previous screen. Return a
-  // scope without controls, so that they have no effect.
-  if (overlay && !overlay->IsInputDelayOver()) return {.overlay = overlay};
-
-  Scope scope{.overlay = overlay};
+  const ReachableElements reachable = FindReachableElements(root);
+  Scope scope;
+  scope.overlay = reachable.overlay;
   scope.controls = FindControls(reachable);
   scope.defaultControl = FindDefaultControl(reachable);
-  // If a view has no controls, the arrow keys scroll it. Otherwise, they select a control, and the view
-  // scrolls to it.
   scope.scrollViewWithoutControls = FindScrollViewWithoutControls(reachable.elements, scope.controls);
   return scope;
 }
@@ -266,8 +272,8 @@ KeyboardNavigation::Scope KeyboardNavigation::FindCurrentScope() const {
 Element* KeyboardNavigation::FindInitialControl(const Scope& scope) const {
   Element* const checked = FindFirst(scope.controls, &Element::IsCheckedRadioButton);
   if (checked) return checked;
-  // The default control may be the overlay, which can't be selected.
-  return Contains(scope.controls, scope.defaultControl) ? scope.defaultControl : nullptr;
+  const bool isDefaultSelectable = Contains(scope.controls, scope.defaultControl);
+  return isDefaultSelectable ? scope.defaultControl : nullptr;
 }
 
 Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
@@ -288,25 +294,23 @@ void KeyboardNavigation::UpdateSelection() {
   Select(nullptr);
 }
 
-// Selects a control of the topmost overlay. If another overlay above it has closed, this is the control that
-// was selected before. Otherwise, it's the checked radio button of a group, the default control (such as
-// "OK") or the first control, in this order.
+// Selects a control of the topmost overlay, after the overlay has opened or another one above it has closed.
 void KeyboardNavigation::MoveSelectionToOverlay(const Scope& scope) {
-  // The selected control is covered by the overlay or hidden. Store it, so that it can be selected again
-  // later.
+  // Store the previous selection, so that it can be restored when the topmost overlay closes.
   if (!selected.expired()) selectionsBelowOverlays.push_back(selected);
   const bool isRestored = RestoreSelection(scope);
-  if (isRestored) return;
+  if (!isRestored) Select(FindControlToSelectInOverlay(scope));
+}
 
-  if (Element* const initial = FindInitialControl(scope)) {
-    Select(initial);
-  } else if (scope.defaultControl) {
-    // The overlay itself is the default control, but can't be selected. Select nothing, so that Enter
-    // activates the overlay.
-    Select(nullptr);
-  } else {
-    Select(scope.controls.empty() ? nullptr : scope.controls.front());
-  }
+// Returns the control to select in a new overlay: the checked radio button of a group, the default control
+// (such as "OK") or the first control. Returns null to select nothing.
+Element* KeyboardNavigation::FindControlToSelectInOverlay(const Scope& scope) const {
+  if (Element* const initial = FindInitialControl(scope)) return initial;
+  // A default control that can't be selected is an area that reacts to taps. Enter activates it, but only
+  // while no control is selected.
+  const bool hasDefaultTapArea = scope.defaultControl != nullptr;
+  if (hasDefaultTapArea || scope.controls.empty()) return nullptr;
+  return scope.controls.front();
 }
 
 // After an overlay has closed, selects the control that was selected before it opened. Returns false if there
@@ -360,24 +364,27 @@ bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
   return true;
 }
 
-// Selects the nearest control in the direction of an arrow key. `scope` must contain at least one control.
+// Selects the nearest control in the direction of an arrow key, if any. `scope` must contain at least one
+// control.
 void KeyboardNavigation::MoveSelection(const Scope& scope, Vec2 direction) {
   Element* const current = FindCurrentControl(scope);
-  // If no control is selected yet, start from the initial one, such as an "OK" button: it's already
-  // highlighted.
-  Element* const start = current ? current : FindInitialControl(scope);
-  if (!start) return Select(scope.controls.front());
-  Element* const neighbor = FindNeighbor(scope.controls, *start, direction);
-  if (neighbor) {
-    Select(neighbor);
-  } else if (!current) {
-    // There is no control in this direction.
-    Select(start);
-  }
+  if (!current) return BeginSelection(scope, direction);
+  Element* const neighbor = FindNeighbor(scope.controls, *current, direction);
+  if (neighbor) Select(neighbor);
 }
 
-// Activates the selected control or the default control. Returns false if there is nothing to activate or
-// select.
+// Handles an arrow key while no control is selected.
+void KeyboardNavigation::BeginSelection(const Scope& scope, Vec2 direction) {
+  Element* const initial = FindInitialControl(scope);
+  if (!initial) return Select(scope.controls.front());
+  // The initial control, such as an "OK" button, is already highlighted. Move on from there, as if it were
+  // selected.
+  Element* const neighbor = FindNeighbor(scope.controls, *initial, direction);
+  Select(neighbor ? neighbor : initial);
+}
+
+// Activates the selected control or the default control. If there is neither, but an overlay such as a dialog
+// is open, selects its first control. Returns false if there is nothing to activate or select.
 bool KeyboardNavigation::HandleEnterKey() {
   const Scope scope = FindCurrentScope();
   Element* const target = FindEnterKeyTarget(scope, FindCurrentControl(scope));
@@ -385,13 +392,11 @@ bool KeyboardNavigation::HandleEnterKey() {
     Activate(*target);
     return true;
   }
-  // If no overlay, such as a dialog, covers the story, leave the key to the caller, which continues the
-  // story.
-  if (!scope.overlay) return false;
-  if (scope.controls.empty()) return false;
-  // In an overlay, Enter selects the first control, to show what the next Enter will activate.
-  Select(scope.controls.front());
-  return true;
+  // Select the first control, to show what the next Enter will activate. Without an overlay, select nothing:
+  // Enter continues the story instead.
+  const bool canSelectControl = scope.overlay && !scope.controls.empty();
+  if (canSelectControl) Select(scope.controls.front());
+  return canSelectControl;
 }
 
 // Returns the control that Enter activates, or null if there is none.
@@ -433,18 +438,28 @@ void KeyboardNavigation::SelectReplacementFor(const Element& hiddenControl) {
   if (replacement) Select(replacement);
 }
 
-// Handles Space or Enter while an overlay, such as a message, covers the story. Returns false if there is no
-// overlay.
-bool KeyboardNavigation::HandleContinueKeyInOverlay() {
+// Handles Space or Enter if no element has handled the key. Returns false if the key continues the story,
+// because no overlay covers it.
+bool KeyboardNavigation::HandleContinueKey() {
   const Scope scope = FindCurrentScope();
-  if (!scope.overlay) return false;
-  const bool hasSingleControl = scope.controls.size() == 1;  // such as the "OK" button of a message
-  if (scope.overlay->isDefaultControl) {
-    Activate(*scope.overlay);
-  } else if (hasSingleControl && !scope.scrollViewWithoutControls) {
-    Activate(*scope.controls.front());
+  if (!scope.overlay) {
+    // Clear the selection. Otherwise, the next Enter would activate the selected control instead of
+    // continuing the story.
+    Select(nullptr);
+    return false;
   }
+  if (Element* const target = FindContinueKeyTarget(scope)) Activate(*target);
   return true;
+}
+
+// Returns the element of an overlay that Space or Enter activates if nothing is selected: the overlay itself
+// if it reacts to taps, or its only control. Returns null if there are several controls, or if the arrow keys
+// can scroll the overlay.
+Element* KeyboardNavigation::FindContinueKeyTarget(const Scope& scope) {
+  if (scope.overlay->isDefaultControl) return scope.overlay;
+  const bool hasSingleControl = scope.controls.size() == 1;  // such as the "OK" button of a message
+  const bool canScroll = scope.scrollViewWithoutControls != nullptr;
+  return hasSingleControl && !canScroll ? scope.controls.front() : nullptr;
 }
 
 }  // namespace Plotvane::Ui

@@ -21,26 +21,23 @@ class KeyboardNavigation {
   Element* SelectedControl() const;
   /// Ends keyboard navigation. Call this when the player uses the mouse or touches the screen.
   void Stop();
-  /// Clears the selection. Call this when the story continues, so that the next Enter continues it again
-  /// instead of activating a control.
-  void Deselect() { Select(nullptr); }
   /// Call after a layout change. During keyboard navigation, selects a control of the topmost overlay if none
   /// is selected or if the keyboard can't reach the selected one. Without an overlay, clears the selection
   /// instead.
   void UpdateSelection();
 
-  /// Call if Space or Enter was pressed to continue the story. Returns false if no overlay, such as a dialog,
-  /// covers the story. Otherwise, the key is meant for the overlay:
-  /// - If the overlay itself reacts to taps (`isDefaultControl`), activates it.
-  /// - If it has only one control, such as the "OK" button of a message, activates the control, unless the
-  ///   arrow keys can scroll the overlay.
-  bool HandleContinueKeyInOverlay();
+  /// Call if Space or Enter was pressed to continue the story. Returns true if an overlay, such as a dialog,
+  /// covers the story: then the key is meant for the overlay and may activate its only control. Otherwise,
+  /// the caller must continue the story.
+  bool HandleContinueKey();
 
  private:
   /// The active and enabled elements that the keyboard can reach: the topmost overlay with its contents, and
   /// everything in front of it. Without an overlay, it can reach all of them.
   struct Scope {
     std::vector<Element*> controls;  ///< in the order of the layout
+    /// Activated by Enter if no control is selected. Can't be selected itself if it isn't a control but an
+    /// area that reacts to taps, such as the overlay.
     Element* defaultControl = nullptr;
     /// A view that only shows a long text, for example. The Up and Down keys scroll it.
     Element* scrollViewWithoutControls = nullptr;
@@ -58,9 +55,12 @@ class KeyboardNavigation {
   bool HandleTabKey(bool isBackwards);
   bool HandleArrowKey(Vec2 direction);
   void MoveSelection(const Scope& scope, Vec2 direction);
+  void BeginSelection(const Scope& scope, Vec2 direction);
   static Element* FindEnterKeyTarget(const Scope& scope, Element* current);
+  static Element* FindContinueKeyTarget(const Scope& scope);
   void CycleSelection(const Scope& scope, const Element& current, bool isBackwards);
   void MoveSelectionToOverlay(const Scope& scope);
+  Element* FindControlToSelectInOverlay(const Scope& scope) const;
   bool RestoreSelection(const Scope& scope);
   void SelectReplacementFor(const Element& hiddenControl);
   void Select(Element* element);

@@ -157,11 +157,8 @@ void Text::Paint(ElementPainter& painter) const {
   PaintChildren(painter);
 }
 
-// Applies an attribute that a layout file sets for the text. Returns false if it's unknown.
-bool Text::ReadAttributeIfKnown(const Attribute& attribute) {
-  // In landscape, only the dimensions and the position can differ. `Element` handles these attributes and
-  // rejects all others.
-  if (attribute.landscape) return Element::ReadAttributeIfKnown(attribute);
+// Reads the attributes that only texts have. Returns false for all others.
+bool Text::ReadOwnAttribute(const Attribute& attribute) {
   const std::string_view key = attribute.name;
   if (key == "text") {
     SetText(attribute.value);
@@ -188,7 +185,7 @@ bool Text::ReadAttributeIfKnown(const Attribute& attribute) {
   if (key == "line-spacing") return Assign(lineSpacing, attribute.AsNumber());
   // Existing layout files use this name for the glow.
   if (key == "halo") return Assign(glow, attribute.AsColor());
-  return Element::ReadAttributeIfKnown(attribute);
+  return false;
 }
 
 }  // namespace Plotvane::Ui

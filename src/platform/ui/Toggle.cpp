@@ -97,8 +97,8 @@ void Toggle::PaintSwitch(ElementPainter& painter, Background trackStyle) const {
   painter.DrawBackground({.fill = knobColor, .radius = knobSize / 2, .shadow = KnobShadow}, knob);
 }
 
-bool Toggle::ReadAttributeIfKnown(const Attribute& attribute) {
-  if (attribute.landscape) return Button::ReadAttributeIfKnown(attribute);
+// Reads the attributes that only toggles have. Returns false for all others.
+bool Toggle::ReadOwnAttribute(const Attribute& attribute) {
   if (attribute.name == "on") {
     isOn = attribute.AsBool();
     switchProgress = isOn ? 1 : 0;
@@ -106,7 +106,7 @@ bool Toggle::ReadAttributeIfKnown(const Attribute& attribute) {
   }
   if (attribute.name == "on-fill") return Assign(fillWhenOn, attribute.AsColor());
   if (attribute.name == "group") return Assign(group, attribute.value);
-  return Button::ReadAttributeIfKnown(attribute);
+  return false;
 }
 
 }  // namespace Plotvane::Ui

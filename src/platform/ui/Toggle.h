@@ -21,7 +21,7 @@ class Toggle : public Button {
   float ContentWidth(float availableWidth) const override;
   float ContentHeight(float width) const override;
   void Update(float seconds) override;
-  bool ReadAttributeIfKnown(const Attribute& attribute) override;
+  bool ReadOwnAttribute(const Attribute& attribute) override;
   void OnLayoutLoaded() override { UpdateVisibleChild(); }
   bool IsCheckedRadioButton() const override { return isOn && !group.empty(); }
 

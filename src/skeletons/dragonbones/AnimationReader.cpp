@@ -132,11 +132,38 @@ void ReadSeparateFrames(const Json& timeline, float frameRate, BoneChannelWriter
   channelWriter.AddShear(rotations, [](const Json& data) { return Number(data, "skew"); });
 }
 
+/// Adds the channels of one slot to an animation.
+class SlotChannelWriter : public ChannelWriter<SlotPose> {
+ public:
+  using ChannelWriter::ChannelWriter;
+
+  /// Animates the light and the dark color of the slot. `poses[i]` has the colors at `frames[i]`.
+  void AddColors(const std::vector<Frame>& frames, const std::vector<SlotPose>& poses) {
+    AddChannel(&SlotPose::r, frames, poses);
+    AddChannel(&SlotPose::g, frames, poses);
+    AddChannel(&SlotPose::b, frames, poses);
+    AddChannel(&SlotPose::a, frames, poses);
+    AddChannel(&SlotPose::darkR, frames, poses);
+    AddChannel(&SlotPose::darkG, frames, poses);
+    AddChannel(&SlotPose::darkB, frames, poses);
+  }
+};
+
 /// Returns the color of a frame. Some files call it "color", others "value". Returns null if the frame has no
 /// color: in format 5.0, a frame may change only the display.
 const Json* FindColor(const Json& frame) {
   const Json* const color = Find(frame, "color");
   return color ? color : Find(frame, "value");
+}
+
+bool HasColor(const Frame& frame) {
+  return FindColor(*frame.data) != nullptr;
+}
+
+/// Reads the colors of a slot at a frame. Returns the default colors if the frame has none.
+SlotPose ReadSlotPoseOfFrame(const Json& frame) {
+  const Json* const color = FindColor(frame);
+  return color ? ReadSlotPose(*color) : SlotPose();
 }
 
 /// The offsets by which a frame moves the vertices of a mesh.
@@ -278,6 +305,15 @@ std::vector<int> ReadDisplayIndices(const std::vector<Frame>& frames, const char
   });
 }
 
+/// Creates a channel that shows the display `displays[i]` of the slot from `frames[i]` on.
+AttachmentChannel MakeDisplayChannel(int slot, const std::vector<Frame>& frames,
+                                     const std::vector<int>& displays) {
+  AttachmentChannel channel{.slot = slot, .keys = {}};
+  // Each display has an attachment with the same index.
+  for (std::size_t i = 0; i < frames.size(); ++i) channel.keys.push_back({frames[i].time, displays[i]});
+  return channel;
+}
+
 }  // namespace
 
 // Reads an animation. The file specifies its duration in frames.
@@ -320,7 +356,7 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
   }
 }
 
-// Reads the keyframes that switch the display of a slot, for example between two images.
+// Reads the keyframes that switch a slot between its displays, for example between two images.
 // `displayIndexMemberName`: the name of the JSON member with the index of the display.
 void ArmatureReader::ReadSlotDisplayFrames(const Json& frameList, const char* displayIndexMemberName,
                                            int slot, Animation& animation) {
@@ -331,37 +367,20 @@ void ArmatureReader::ReadSlotDisplayFrames(const Json& frameList, const char* di
   const bool isConstant =
       std::ranges::all_of(displays, [&](int display) { return display == displays.front(); });
   if (isConstant) {
-    // Don't create a channel: the display is set once when the animation starts, so that
-    // `Armature::SetDisplay` can override it.
+    // This display is set once when the animation starts, so that `Armature::SetDisplay` can override it.
     std::vector<SlotDisplay>& displaysOfThisAnimation = armature->constantDisplays.back();
     displaysOfThisAnimation.push_back({slot, displays.front()});
-    return;
+  } else {
+    animation.attachments.push_back(MakeDisplayChannel(slot, frames, displays));
   }
-  // Each display has an attachment with the same index.
-  AttachmentChannel& channel = animation.attachments.emplace_back();
-  channel.slot = slot;
-  for (std::size_t i = 0; i < frames.size(); ++i) channel.keys.push_back({frames[i].time, displays[i]});
 }
 
-// Reads the color animation of a slot. Creates a channel for each component of its light and dark color.
+// Reads the color animation of a slot.
 void ArmatureReader::ReadColorFrames(const Json& frameList, int slot, Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(frameList, frameRate);
-  const bool hasColors =
-      std::ranges::any_of(frames, [](const Frame& frame) { return FindColor(*frame.data) != nullptr; });
-  if (!hasColors) return;
-  // Only the colors of these poses are set.
-  const std::vector<SlotPose> poses = ReadValues(frames, [](const Json& data) {
-    const Json* const color = FindColor(data);
-    return color ? ReadColor(*color) : SlotPose();
-  });
-  ChannelWriter<SlotPose> channelWriter(animation.slots, slot, skeleton.slots[slot].setupPose);
-  channelWriter.AddChannel(&SlotPose::r, frames, poses);
-  channelWriter.AddChannel(&SlotPose::g, frames, poses);
-  channelWriter.AddChannel(&SlotPose::b, frames, poses);
-  channelWriter.AddChannel(&SlotPose::a, frames, poses);
-  channelWriter.AddChannel(&SlotPose::darkR, frames, poses);
-  channelWriter.AddChannel(&SlotPose::darkG, frames, poses);
-  channelWriter.AddChannel(&SlotPose::darkB, frames, poses);
+  if (std::ranges::none_of(frames, HasColor)) return;
+  SlotChannelWriter channelWriter(animation.slots, slot, skeleton.slots[slot].setupPose);
+  channelWriter.AddColors(frames, ReadValues(frames, ReadSlotPoseOfFrame));
 }
 
 // Reads the keyframes of the constraints for inverse kinematics, which move an arm or leg so that its end
@@ -405,16 +424,20 @@ void ArmatureReader::ReadDeformFrames(const Json& source, Animation& animation) 
 void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
   const Json* const timeline = Find(source, "zOrder");
   if (!timeline) return;
-  for (const Frame& frame : ReadFrames(List(*timeline, "frame"), frameRate)) {
-    DrawOrder& order = animation.drawOrders.emplace_back();
-    order.time = frame.time;
-    const std::vector<std::pair<int, int>> moves = ReadSlotMoves(*frame.data);
-    // If there are no moves, leave `order.slots` empty, which means the original draw order.
-    if (moves.empty()) continue;
-    sizeLimit.AddValues(skeleton.slots.size());  // the new order lists all slots
-    order.slots = ReorderSlots(skeleton.slots.size(), moves);
-    Expect(!order.slots.empty(), "a draw order moves a slot out of range or two slots to the same position");
-  }
+  for (const Frame& frame : ReadFrames(List(*timeline, "frame"), frameRate))
+    animation.drawOrders.push_back({frame.time, ReadDrawOrder(*frame.data)});
+}
+
+// Reads the draw order of a frame. Returns the indices of all slots from back to front, or an empty list for
+// the original order.
+std::vector<std::uint16_t> ArmatureReader::ReadDrawOrder(const Json& frame) {
+  const std::vector<std::pair<int, int>> moves = ReadSlotMoves(frame);
+  if (moves.empty()) return {};
+  // Throws if the animations of the file are too large.
+  sizeLimit.AddValues(skeleton.slots.size());
+  std::vector<std::uint16_t> slots = ReorderSlots(skeleton.slots.size(), moves);
+  Expect(!slots.empty(), "a draw order moves a slot out of range or two slots to the same position");
+  return slots;
 }
 
 }  // namespace Plotvane::Skeletons::Dragonbones

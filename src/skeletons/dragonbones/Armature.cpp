@@ -201,18 +201,23 @@ const Armature::RetargetedSkin& Armature::RetargetSkin(const DataPtr& skinData) 
 // `targetSlot`: the slot of this armature that will show them.
 void Armature::RetargetSlot(RetargetedSkin& skin, std::size_t sourceSlot, int targetSlot,
                             const Retargeter& retargeter) {
+  const int targetBone = model->skeleton->slots[targetSlot].bone;
+  SlotAttachments attachments = CreateSkinAttachments(skin, sourceSlot, targetBone, retargeter);
+  if (attachments.empty()) return;
+  // Animations select attachments by index. If the skin has fewer than the armature itself, pad with null.
+  attachments.resize(std::max(attachments.size(), model->displays[targetSlot].size()));
+  skin.slots.push_back({targetSlot, std::move(attachments)});
+}
+
+// Copies the images and meshes of a slot, and attaches the copies to the bones of this armature. Nested
+// armatures aren't copied, but created from the skin's file.
+Armature::SlotAttachments Armature::CreateSkinAttachments(RetargetedSkin& skin, std::size_t sourceSlot,
+                                                          int targetBone, const Retargeter& retargeter) {
   const ArmatureModel& sourceArmature = *skin.source->File().firstArmature;
   const std::vector<AttachmentPtr>& originals = skin.source->GetAttachments(sourceArmature)[sourceSlot];
-  if (originals.empty()) return;
-  const int targetBone = model->skeleton->slots[targetSlot].bone;
   SlotAttachments attachments = skin.CopyAttachments(originals, retargeter, targetBone);
-  // Some displays are nested armatures instead of images. `CopyAttachments` leaves them null, so create them
-  // here.
   AddNestedArmatures(&skin, skin.source, sourceArmature.displays[sourceSlot], attachments);
-  // Pad the list with null: an animation may select an index that the skin doesn't have.
-  const std::size_t ownAttachmentCount = model->displays[targetSlot].size();
-  attachments.resize(std::max(attachments.size(), ownAttachmentCount));
-  skin.slots.push_back({targetSlot, std::move(attachments)});
+  return attachments;
 }
 
 void Armature::DeleteUnusedSkins() {

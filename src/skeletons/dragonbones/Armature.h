@@ -84,6 +84,8 @@ class Armature {
   const RetargetedSkin& RetargetSkin(const DataPtr& skinData);
   void RetargetSlot(RetargetedSkin& skin, std::size_t sourceSlot, int targetSlot,
                     const Retargeter& retargeter);
+  SlotAttachments CreateSkinAttachments(RetargetedSkin& skin, std::size_t sourceSlot, int targetBone,
+                                        const Retargeter& retargeter);
   /// Deletes skins that are no longer used by any slot.
   void DeleteUnusedSkins();
 

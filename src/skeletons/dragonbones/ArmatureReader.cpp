@@ -164,7 +164,7 @@ const Attachment* FindMesh(const std::vector<Display>& displays, std::string_vie
 
 // Reads a color transform, which multiplies each channel by a factor and then adds an offset. So black
 // becomes the offset (the dark color of the result), and white becomes the sum of both (the light color).
-SlotPose ReadColor(const Json& color) {
+SlotPose ReadSlotPose(const Json& color) {
   const auto factor = [&](const char* name) { return Number(color, name, 100) / 100; };
   const auto offset = [&](const char* name) { return Number(color, name) / 255; };
   const float r = offset("rO"), g = offset("gO"), b = offset("bO");
@@ -249,7 +249,7 @@ void ArmatureReader::ReadSlots() {
     slot.name = Text(source, "name");
     slot.bone = ReadBoneIndex(source, "parent");
     slot.blend = ReadBlendMode(Text(source, "blendMode"));
-    if (const Json* color = Find(source, "color")) slot.setupPose = ReadColor(*color);
+    if (const Json* color = Find(source, "color")) slot.setupPose = ReadSlotPose(*color);
     armature->setupDisplays.push_back(Integer(source, "displayIndex"));
   }
 }
@@ -312,8 +312,7 @@ void ArmatureReader::SetDisplayMesh(Display& display, int slot, const Attachment
   skeleton.skins[0].entries.push_back({slot, static_cast<int>(index), mesh});
 }
 
-// Reads a mesh: its vertices, texture coordinates and triangles. In a weighted mesh, several bones can move
-// each vertex. Any other mesh moves with the bone of its slot.
+// Reads a mesh: its vertices, texture coordinates and triangles, and the bones that move it.
 AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Display& display) {
   std::vector<Vec2> vertices = ReadPoints(source, "vertices"), uvs = ReadPoints(source, "uvs");
   Expect(uvs.size() == vertices.size(), "a mesh has vertices without texture coordinates");
@@ -323,18 +322,8 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
 
   const auto shape = std::make_shared<Shape>();
   shape->triangles = ReadTriangles(source, vertices.size());
-  // The bones that move the mesh, each with the transform from mesh coordinates to those of the bone.
-  BindPose bindPose;
-  const bool isWeighted = !List(source, "weights").empty();
-  if (isWeighted) {
-    bindPose = ReadBindPose(source);
-    ReadWeights(source, vertices, bindPose, *shape);
-  } else {
-    const int bone = skeleton.slots[slot].bone;
-    bindPose = {{bone, display.toBone}};
-    for (const Vec2 vertex : vertices)
-      shape->influences.push_back({.bone = bone, .position = display.toBone.Apply(vertex)});
-  }
+  const int slotBone = skeleton.slots[slot].bone;
+  BindPose bindPose = AttachToBones(source, vertices, slotBone, display.toBone, *shape);
 
   const auto mesh = std::make_shared<Attachment>();
   mesh->name = display.name;
@@ -343,6 +332,21 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
   // Animations that deform the mesh need its bind pose.
   mesh->deformId = RegisterDeformableMesh(std::move(bindPose));
   return mesh;
+}
+
+// Attaches the vertices of a mesh to bones. In a weighted mesh, several bones can move each vertex. Any other
+// mesh moves only with the bone of its slot. Returns the transform from mesh space to the space of each bone.
+BindPose ArmatureReader::AttachToBones(const Json& source, const std::vector<Vec2>& vertices, int slotBone,
+                                       const Affine& toSlotBone, Shape& shape) const {
+  const bool isWeighted = !List(source, "weights").empty();
+  if (isWeighted) {
+    BindPose bindPose = ReadBindPose(source);
+    ReadWeights(source, vertices, bindPose, shape);
+    return bindPose;
+  }
+  for (const Vec2 vertex : vertices)
+    shape.influences.push_back({.bone = slotBone, .position = toSlotBone.Apply(vertex)});
+  return {{slotBone, toSlotBone}};
 }
 
 int ArmatureReader::RegisterDeformableMesh(BindPose bindPose) {

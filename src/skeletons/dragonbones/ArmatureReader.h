@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <string>
 #include <vector>
@@ -17,9 +18,9 @@ int FindIndex(const std::string& name, const IndexByName& indices);
 /// Returns the mesh of the display with this name, or null if there is none.
 const Attachment* FindMesh(const std::vector<Display>& displays, std::string_view name);
 
-/// Reads a color transform, which has a factor and an offset for each channel. Returns a pose in which only
-/// the light and the dark color are set. The dark color consists of the offsets.
-SlotPose ReadColor(const Json& color);
+/// Reads the light and the dark color of a slot from a color transform, which has a factor and an offset for
+/// each channel. The dark color consists of the offsets.
+SlotPose ReadSlotPose(const Json& color);
 ConstraintPose ReadIkPose(const Json& constraint);
 
 /// For each bone that moves a mesh, the transform from mesh space to bone space. The key is the bone's index.
@@ -66,6 +67,10 @@ class ArmatureReader {
   /// needed to read animations that deform the mesh: their offsets are in mesh space, and must be converted
   /// to bone space.
   int RegisterDeformableMesh(BindPose bindPose);
+  /// Sets the influences of `shape`, and returns the bind pose. `slotBone`: the bone of the mesh's slot.
+  /// `toSlotBone`: the transform from mesh space to the space of that bone.
+  BindPose AttachToBones(const Json& source, const std::vector<Vec2>& vertices, int slotBone,
+                         const Affine& toSlotBone, Shape& shape) const;
   BindPose ReadBindPose(const Json& source) const;
   void ReadWeights(const Json& source, const std::vector<Vec2>& vertices, const BindPose& bindPose,
                    Shape& shape) const;
@@ -85,6 +90,7 @@ class ArmatureReader {
   void ReadIkFrames(const Json& source, Animation& animation);
   void ReadDeformFrames(const Json& source, Animation& animation);
   void ReadDrawOrders(const Json& source, Animation& animation);
+  std::vector<std::uint16_t> ReadDrawOrder(const Json& frame);
 
   const Json& data;
   const float frameRate;

@@ -19,6 +19,23 @@ std::string DefaultAtlasPath(const std::string& skeletonPath) {
   return skeletonPath.substr(0, suffix) + "_tex.json";
 }
 
+/// The atlas files of a skeleton. Each refers to an image with some parts of the character.
+struct AtlasList {
+  std::vector<std::string> paths;
+  /// Whether each file contains the full path of its image, instead of a name relative to its own folder.
+  bool hasFullImagePaths = false;
+};
+
+/// Returns the atlas files that the key lists after the skeleton file. If it lists none, returns the one with
+/// the same name as the skeleton. The list is empty if the skeleton's name has an unknown form.
+AtlasList FindAtlases(const ResourceKey& key) {
+  const bool listsAtlases = key.size() > 1 && !key[1].empty();
+  if (listsAtlases) return {.paths = {key.begin() + 1, key.end()}, .hasFullImagePaths = true};
+  const std::string atlasPath = key.empty() ? "" : DefaultAtlasPath(key[0]);
+  if (atlasPath.empty()) return {};
+  return {.paths = {atlasPath}, .hasFullImagePaths = false};
+}
+
 /// Returns the folder of a file, with a slash at its end. Returns an empty string if the path has no folder.
 std::string FolderOf(std::string path) {
   // Some tools write the full path on the author's disk. The resource path is the part after "Resources/".
@@ -62,15 +79,8 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
  public:
   using DoneCallback = std::function<void(std::shared_ptr<const DragonBonesData>)>;
 
-  /// `hasImagePaths`: whether each atlas file contains the full path of its image, instead of a name relative
-  /// to its own folder.
-  CharacterLoad(Media& media, std::shared_ptr<ParsedFiles> cache, std::vector<std::string> atlasPaths,
-                bool hasImagePaths, DoneCallback onDone)
-      : media(media),
-        cache(std::move(cache)),
-        atlasPaths(std::move(atlasPaths)),
-        hasImagePaths(hasImagePaths),
-        onDone(std::move(onDone)) {}
+  CharacterLoad(Media& media, std::shared_ptr<ParsedFiles> cache, AtlasList atlasList, DoneCallback onDone)
+      : media(media), cache(std::move(cache)), atlasList(std::move(atlasList)), onDone(std::move(onDone)) {}
 
   /// Calls `onDone` with null if the skeleton file can't be used.
   void Start(const std::string& skeletonPath) {
@@ -82,13 +92,13 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
   }
 
  private:
-  /// Loads the atlas files in parallel. Each refers to an image with some parts of the character.
+  /// Loads the atlas files in parallel.
   void LoadAtlases() {
     if (!skeleton) return onDone(nullptr);
-    atlases.resize(atlasPaths.size());
-    pendingAtlases = atlasPaths.size();
-    for (std::size_t i = 0; i < atlasPaths.size(); ++i) {
-      LoadFile<AtlasFile>(media, cache->atlases, atlasPaths[i],
+    atlases.resize(atlasList.paths.size());
+    pendingAtlases = atlasList.paths.size();
+    for (std::size_t i = 0; i < atlasList.paths.size(); ++i) {
+      LoadFile<AtlasFile>(media, cache->atlases, atlasList.paths[i],
                           [self = shared_from_this(), i](std::shared_ptr<const AtlasFile> file) {
                             self->LoadTexture(i, std::move(file));
                           });
@@ -98,8 +108,9 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
   /// Loads the image of an atlas.
   void LoadTexture(std::size_t index, std::shared_ptr<const AtlasFile> file) {
     if (!file || !media.graphics) return FinishAtlas();
-    const std::string path =
-        hasImagePaths ? file->imagePath : DragonbonesLoader::ImagePath(atlasPaths[index], file->imagePath);
+    const std::string path = atlasList.hasFullImagePaths
+                                 ? file->imagePath
+                                 : DragonbonesLoader::ImagePath(atlasList.paths[index], file->imagePath);
     TextureLoader::Load(media, path, [self = shared_from_this(), index, file](TexturePtr texture) {
       // If the image is missing, still show the rest of the character.
       if (!texture) texture = self->CreateTransparentTexture();
@@ -134,12 +145,11 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
 
   Media& media;
   const std::shared_ptr<ParsedFiles> cache;
-  const std::vector<std::string> atlasPaths;
-  const bool hasImagePaths;
+  const AtlasList atlasList;
   const DoneCallback onDone;
 
   std::shared_ptr<const ArmatureFile> skeleton;
-  /// In the order of `atlasPaths`. Atlases that can't be used have no texture.
+  /// In the order of `atlasList`. Atlases that can't be used have no texture.
   std::vector<DragonBonesData::Atlas> atlases;
   std::size_t pendingAtlases = 0;
 };
@@ -171,30 +181,19 @@ ResourceKey DragonbonesLoader::MakeResourceKey(const std::string& skeletonPath,
   return key;
 }
 
-// Loads a skeleton with its images. `key`: the path of the skeleton file, then those of its atlas files, each
-// of which refers to an image. Without atlas paths, uses the atlas file with the same name as the skeleton.
+// Loads a skeleton file, its atlas files and their images. The first part of `key` is the path of the
+// skeleton file.
 void DragonbonesLoader::Load(const ResourceKey& key, std::function<void()> onFinished) {
-  const std::string skeletonPath = key.empty() ? "" : key[0];
-  const bool hasAtlasPaths = key.size() > 1 && !key[1].empty();
-  std::vector<std::string> atlasPaths;
-  if (hasAtlasPaths) {
-    atlasPaths.assign(key.begin() + 1, key.end());
-  } else {
-    const std::string atlasPath = DefaultAtlasPath(skeletonPath);
-    if (atlasPath.empty()) return onFinished();
-    atlasPaths.push_back(atlasPath);
-  }
-
+  AtlasList atlasList = FindAtlases(key);
+  if (atlasList.paths.empty()) return onFinished();
   // `onDone` does nothing if this loader has been destroyed in the meantime.
   const auto onDone = WrapWithAliveCheck([this, onFinished = std::move(onFinished)](auto character) {
     value = std::move(character);
     onFinished();
   });
-  // Atlas files that are listed in `key` contain the full path of their image. The default atlas file
-  // contains only the name of its image.
-  const bool hasImagePaths = hasAtlasPaths;
-  const auto load = std::make_shared<CharacterLoad>(media, cache->GetFiles(media.provider),
-                                                    std::move(atlasPaths), hasImagePaths, onDone);
+  const std::string skeletonPath = key[0];
+  const auto load =
+      std::make_shared<CharacterLoad>(media, cache->GetFiles(media.provider), std::move(atlasList), onDone);
   load->Start(skeletonPath);
 }
 

@@ -1,8 +1,19 @@
 #include "skeletons/dragonbones/Retargeter.h"
 
+#include <utility>
+
 #include "skeletons/BoneSpace.h"
 
 namespace Plotvane::Skeletons::Dragonbones {
+namespace {
+
+/// Attaches a shape to another bone. Its position relative to the bone remains the same.
+std::shared_ptr<const Shape> AttachToBone(Shape shape, int bone) {
+  for (Influence& influence : shape.influences) influence.bone = bone;
+  return std::make_shared<const Shape>(std::move(shape));
+}
+
+}  // namespace
 
 Retargeter::Retargeter(const Model& from, const Model& to) {
   for (const Bone& bone : from.bones) replacements.push_back(FindReplacement(bone, to));
@@ -24,25 +35,26 @@ Retargeter::Replacement Retargeter::FindReplacement(const Bone& bone, const Mode
 // Copies an attachment (such as an image or mesh) of one skeleton, and attaches the copy to the bones of
 // another skeleton. `slotBone`: the bone of its new slot.
 AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int slotBone) const {
-  const auto shape = std::make_shared<Shape>(*attachment.shape);
-  const bool isWeighted = !shape->influenceCounts.empty();
-  if (isWeighted) {
-    for (Influence& influence : shape->influences) {
-      const Replacement& replacement = replacements[influence.bone];
-      influence.bone = replacement.newBone;
-      influence.position = replacement.toNewBone.Apply(influence.position);
-    }
-  } else {
-    // Keep the position relative to the bone of the slot, even if the new slot has a different bone.
-    for (Influence& influence : shape->influences) influence.bone = slotBone;
-  }
-
   const auto retargeted = std::make_shared<Attachment>(attachment);
-  retargeted->shape = shape;
+  // Several bones can move a weighted mesh. Any other attachment moves only with the bone of its slot.
+  const bool isWeighted = !attachment.shape->influenceCounts.empty();
+  retargeted->shape =
+      isWeighted ? ReplaceBones(*attachment.shape) : AttachToBone(*attachment.shape, slotBone);
   // Remove the id by which animations find the mesh that they deform. It is only unique within a file, so
   // animations of the new skeleton could otherwise deform the wrong mesh.
   retargeted->deformId = -1;
   return retargeted;
+}
+
+// Attaches a weighted mesh to the bones of the new skeleton. Where a bone has no counterpart, converts the
+// positions to the space of the bone that replaces it.
+std::shared_ptr<const Shape> Retargeter::ReplaceBones(Shape shape) const {
+  for (Influence& influence : shape.influences) {
+    const Replacement& replacement = replacements[influence.bone];
+    influence.bone = replacement.newBone;
+    influence.position = replacement.toNewBone.Apply(influence.position);
+  }
+  return std::make_shared<const Shape>(std::move(shape));
 }
 
 }  // namespace Plotvane::Skeletons::Dragonbones

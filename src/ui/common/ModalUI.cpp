@@ -44,7 +44,7 @@ ModalUI::ModalUI(Ui::Element& host) : host(host) {
 ModalUI::OpenDialogPtr ModalUI::Push(Dialog dialog, OnAnswer onAnswer) {
   const auto openDialog =
       std::make_shared<const OpenDialog>(OpenDialog{std::move(dialog), std::move(onAnswer)});
-  if (HasOpen()) HideDialog(openDialogs.back());
+  if (!openDialogs.empty()) HideDialog(openDialogs.back());
   openDialogs.push_back(openDialog);
   host.SetActive(true);
   ShowDialog(openDialog);
@@ -70,15 +70,15 @@ void ModalUI::Close(const OpenDialogPtr& openDialog, const std::string& answer) 
   std::erase(openDialogs, closed);
   if (wasTopmost) {
     HideDialog(closed);
-    if (HasOpen()) ShowDialog(openDialogs.back());
-    host.SetActive(HasOpen());
+    if (!openDialogs.empty()) ShowDialog(openDialogs.back());
+    host.SetActive(!openDialogs.empty());
   }
   if (closed->onAnswer) closed->onAnswer(answer);
 }
 
 // Closes all dialogs, beginning with the topmost one. Each reports an empty answer.
 void ModalUI::CloseAll() {
-  if (!HasOpen()) return;
+  if (openDialogs.empty()) return;
   HideDialog(openDialogs.back());
   host.SetActive(false);
   // Clear the stack before the callbacks run: they may open new dialogs, which must stay open.
@@ -89,11 +89,11 @@ void ModalUI::CloseAll() {
 }
 
 bool ModalUI::TryCloseTopmost() {
-  if (!HasOpen()) return false;
+  if (openDialogs.empty()) return false;
   const OpenDialogPtr topmost = openDialogs.back();
   const std::string& backButton = topmost->dialog.backButton;
   if (!backButton.empty()) HandleButtonPress(topmost, backButton);
-  return !HasOpen() || openDialogs.back() != topmost;
+  return openDialogs.empty() || openDialogs.back() != topmost;
 }
 
 // Handles a tap on one of the dialog's buttons: closes the dialog if `closesOnAnswer` is set, and then

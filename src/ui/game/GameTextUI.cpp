@@ -52,7 +52,7 @@ GameTextUI::GameTextUI(Ui::Element& root, std::string& layoutErrors) : root(root
 
 void GameTextUI::Update(float seconds) {
   AnimateTapToContinueIcon(seconds);
-  const bool needsRewrap = IsJapaneseMode() && japaneseText->Bounds().width != lastLineWidth;
+  const bool needsRewrap = IsJapaneseMode() && japaneseText->Bounds().width != wrappedLineWidth;
   if (needsRewrap) RewrapMessage();
   UpdateTyping(seconds);
 }
@@ -74,29 +74,37 @@ void GameTextUI::SetText(const std::string& newText) {
   if (isEmpty) typing.reset();
 }
 
-// Breaks a Japanese text into lines for the current width of the text box, and sets the font size at which a
-// full line fills that width. Other texts are returned unchanged: their text element wraps them.
+// Breaks a Japanese text into lines that fill the width of the text box. Other texts are returned unchanged:
+// their text element wraps them.
 std::string GameTextUI::WrapForTextBox(const std::string& storyText) {
   if (!IsJapaneseMode()) return storyText;
-  if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
-  lastLineWidth = japaneseText->Bounds().width;
-
-  // If one character fills a line at a font size of 600, then 20 characters fit at a font size of 30.
-  const int fittingChars = static_cast<int>(JapaneseFontSizeFor(1) / japaneseFontSizeInLayout);
-  const int charsPerLine = std::max(MinJapaneseCharsPerLine, fittingChars);
-  const float fontSize = JapaneseFontSizeFor(charsPerLine);
-  if (fontSize > 0) japaneseText->SetFontSize(std::floor(fontSize));
+  if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();  // updates `Bounds`
+  const float lineWidth = japaneseText->Bounds().width;
+  const int charsPerLine = JapaneseCharsPerLine(lineWidth);
+  SetJapaneseCharWidth(lineWidth / static_cast<float>(charsPerLine));
+  wrappedLineWidth = lineWidth;
   return JapaneseTextWrap::WrapJapanese(storyText, charsPerLine).value_or(storyText);
 }
 
-// Returns the font size at which the given number of Japanese characters fills a line of the text box.
-// Returns 0 if the box has no width yet.
-float GameTextUI::JapaneseFontSizeFor(int charsPerLine) const {
-  // All Japanese characters have the same width, which is proportional to the font size.
-  const float charWidthPerFontSize = japaneseText->Advance(U'あ') / japaneseText->FontSize();
-  const float lineWidth = japaneseText->Bounds().width;
-  if (charWidthPerFontSize <= 0 || lineWidth <= 0) return 0;
-  return lineWidth / charWidthPerFontSize / static_cast<float>(charsPerLine);
+// Returns how many Japanese characters fit in a line at the font size in the layout file, but at least
+// `MinJapaneseCharsPerLine`.
+int GameTextUI::JapaneseCharsPerLine(float lineWidth) const {
+  const float charWidth = japaneseFontSizeInLayout * JapaneseCharWidthPerFontSize();
+  if (charWidth <= 0) return MinJapaneseCharsPerLine;
+  return std::max(MinJapaneseCharsPerLine, static_cast<int>(lineWidth / charWidth));
+}
+
+// Sets the font size at which Japanese characters have the given width, rounded down.
+void GameTextUI::SetJapaneseCharWidth(float width) {
+  const float widthPerFontSize = JapaneseCharWidthPerFontSize();
+  if (width <= 0 || widthPerFontSize <= 0) return;
+  japaneseText->SetFontSize(std::floor(width / widthPerFontSize));
+}
+
+// Returns the width of a Japanese character at a font size of 1. All of them have the same width. Returns 0
+// if there is no font.
+float GameTextUI::JapaneseCharWidthPerFontSize() const {
+  return japaneseText->Advance(U'あ') / japaneseText->FontSize();
 }
 
 // Wraps the text again for the new width of the text box. Doesn't interrupt the typing animation.

@@ -59,7 +59,9 @@ class GameTextUI {
   void UpdateTyping(float seconds);
   std::string WrapForTextBox(const std::string& storyText);
   void RewrapMessage();
-  float JapaneseFontSizeFor(int charsPerLine) const;
+  int JapaneseCharsPerLine(float lineWidth) const;
+  void SetJapaneseCharWidth(float width);
+  float JapaneseCharWidthPerFontSize() const;
   Ui::Text& CurrentText() { return IsJapaneseMode() ? *japaneseText : *text; }
 
   Ui::Element& root;
@@ -79,8 +81,8 @@ class GameTextUI {
   std::string message;
   /// Font size of Japanese texts in the layout file.
   float japaneseFontSizeInLayout = 0;
-  /// Width of the text box when the last Japanese text was wrapped.
-  float lastLineWidth = 0;
+  /// Width of the lines for which the last Japanese text was wrapped.
+  float wrappedLineWidth = 0;
   /// The text that is appearing letter by letter. No value once all of it is visible.
   std::optional<RichText> typing;
   /// Seconds since the text started to appear letter by letter.

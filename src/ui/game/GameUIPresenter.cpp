@@ -143,23 +143,23 @@ void GameUIPresenter::AddQuestion(const std::string& optionText, const std::stri
                              });
 }
 
-// Selects the option that the player has tapped. If it isn't free or already paid for, buys it first.
+// Handles a tap on an option of the current choice: selects the option. If it has a price, buys it first.
 void GameUIPresenter::SelectOrBuyOption(const std::string& purchaseID, const Action& selectOption) {
-  // An option that had a price when it was added may be paid for by now: an earlier purchase can have
-  // succeeded although its response was lost.
-  if (IsFreeOrAlreadyPaid(purchaseID)) {
-    // Call a copy: selecting the option removes its button, which owns `selectOption`.
-    const Action selectOptionCopy = selectOption;
-    selectOptionCopy();
-    return;
-  }
-  listener->BuyPremium(purchaseID, [this, purchaseID, selectOption, choiceNumberAtTap = choiceNumber] {
-    const bool hasChoiceEnded = choiceNumber != choiceNumberAtTap;
-    if (hasChoiceEnded) return;
-    // The payment may not be registered yet. The option then can't be selected, and the player has to tap it
-    // again.
-    if (IsFreeOrAlreadyPaid(purchaseID)) selectOption();
+  if (SelectOptionIfPaid(purchaseID, selectOption)) return;
+  listener->BuyPremium(purchaseID, [this, purchaseID, selectOption, tappedChoiceNumber = choiceNumber] {
+    const bool isChoiceStillOpen = choiceNumber == tappedChoiceNumber;
+    // Does nothing if the payment isn't registered yet. The player then has to tap the option again.
+    if (isChoiceStillOpen) SelectOptionIfPaid(purchaseID, selectOption);
   });
+}
+
+// Selects an option if it is free or already paid for. Otherwise, returns false.
+bool GameUIPresenter::SelectOptionIfPaid(const std::string& purchaseID, const Action& selectOption) {
+  // Don't rely on the price on the screen: an earlier purchase can have succeeded although its response was
+  // lost.
+  const bool isFreeOrPaid = listener->GetPremiumPrice(purchaseID) < 1;
+  if (isFreeOrPaid) selectOption();
+  return isFreeOrPaid;
 }
 
 void GameUIPresenter::ShowMessage(const std::string& title, const std::string& text, Action onClose) {

@@ -69,9 +69,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
  private:
   void SetAutoMode(bool on);
   void SelectOrBuyOption(const std::string& purchaseID, const Action& selectOption);
-  bool IsFreeOrAlreadyPaid(const std::string& purchaseID) {
-    return listener->GetPremiumPrice(purchaseID) < 1;
-  }
+  bool SelectOptionIfPaid(const std::string& purchaseID, const Action& selectOption);
   void UpdateTapToContinueIcon();
 
   GameUIView& view;

@@ -6,8 +6,8 @@
 
 namespace Plotvane {
 
-/// The screen of a mini-game. The server decides whether the player wins; the game requests each result from
-/// its host and only displays it.
+/// The screen of a mini-game. The server decides whether the player wins; the game only requests and
+/// displays the results.
 class IMinigameScreen {
  public:
   struct PlayResult {
@@ -19,9 +19,9 @@ class IMinigameScreen {
   /// Passes the result to the game, or nothing if the request has failed. The player can then try again.
   using ResultCallback = std::function<void(std::optional<PlayResult>)>;
 
-  /// Callbacks to the host, the code that has opened the game.
-  struct Host {
-    /// Called when the player starts a round. The host must request the result from the server, and then call
+  /// Set by the code that opens the game.
+  struct Callbacks {
+    /// Called when the player starts a round. Must request the result from the server, and then call
     /// `passResultToGame`. If the request has failed, it must pass no value.
     std::function<void(ResultCallback passResultToGame)> onRequestResult;
     /// Called at the end of a round, when the player has seen the result and dismissed it.
@@ -33,13 +33,13 @@ class IMinigameScreen {
   virtual ~IMinigameScreen() = default;
 
   virtual std::string Name() const = 0;
-  virtual void StartGame(Host host) = 0;
+  virtual void StartGame(Callbacks callbacks) = 0;
   /// Handles the back key: closes the game, unless an animation is running.
   virtual void Back() = 0;
   /// Sets whether the player can start a round now.
   virtual void SetAvailable(bool canStartRound) = 0;
   /// Sets the player's balance of points, which the game displays.
-  virtual void SetPoints(int playerBalance) = 0;
+  virtual void SetPoints(int playerPoints) = 0;
 };
 
 }  // namespace Plotvane

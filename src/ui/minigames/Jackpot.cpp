@@ -160,8 +160,8 @@ ErrorMessage Jackpot::CreateEffects(Graphics& graphics) {
 // --- Opening and closing
 
 // Opens the slot machine: it fades in from black.
-void Jackpot::StartGame(Host newHost) {
-  host = std::move(newHost);
+void Jackpot::StartGame(Callbacks newCallbacks) {
+  callbacks = std::move(newCallbacks);
   root->SetActive(true);
   loseText->SetActive(false);
   HideWinScene();
@@ -187,7 +187,7 @@ void Jackpot::Back() {
   sequence.AddCallback([this] {
     root->SetActive(false);
     sounds.StopAll();
-    if (host.onExit) host.onExit();
+    if (callbacks.onExit) callbacks.onExit();
   });
 }
 
@@ -197,8 +197,8 @@ void Jackpot::SetAvailable(bool canStartRound) {
   unavailableText->SetActive(!isAvailable);
 }
 
-void Jackpot::SetPoints(int playerBalance) {
-  pointsText->SetText(std::to_string(playerBalance));
+void Jackpot::SetPoints(int playerPoints) {
+  pointsText->SetText(std::to_string(playerPoints));
 }
 
 void Jackpot::SetSound(bool on) {
@@ -238,7 +238,7 @@ void Jackpot::AdvancePhase() {
   if (IsAnimating()) return;
   switch (phase) {
     case Phase::Idle:
-      if (isAvailable && host.onRequestResult && host.onResultDismissed) StartRound();
+      if (isAvailable && callbacks.onRequestResult && callbacks.onResultDismissed) StartRound();
       break;
     case Phase::WaitingForResult:
       break;
@@ -269,8 +269,8 @@ void Jackpot::StartRound() {
   SetPhase(Phase::WaitingForResult);
   exitButton->SetActive(false);
   availableText->SetActive(false);
-  // The host requests the result of the round from the server.
-  host.onRequestResult([this](const std::optional<PlayResult>& result) { HandlePlayResult(result); });
+  // The callback requests the result of the round from the server.
+  callbacks.onRequestResult([this](const std::optional<PlayResult>& result) { HandlePlayResult(result); });
 }
 
 // Lets the reels spin once the result of the round has arrived. Without a result, the request has failed, and
@@ -295,18 +295,27 @@ void Jackpot::StopReel(int index) {
 // Returns the index of the symbol at which a reel stops. If the player has won, all reels show the same
 // symbol. Otherwise, neighboring reels show different ones.
 int Jackpot::ChooseSymbol(int reelIndex) {
-  // This is also `NoSymbol` if the game was reopened during the round, because that resets the reels.
-  const int previousSymbol = reelIndex > 0 ? GetReel(reelIndex - 1).TargetSymbol() : Reel::NoSymbol;
+  const int previousSymbol = SymbolOfPreviousReel(reelIndex);
   const bool isWon = currentResult.points > 0;
-  if (!isWon) return RandomSymbolExcept(previousSymbol);
+  return isWon ? ChooseWinningSymbol(previousSymbol) : RandomSymbolExcept(previousSymbol);
+}
 
+// Returns the symbol that the server has named for the win. If it hasn't named one, repeats the symbol of the
+// previous reel. If there is none either, selects a random symbol.
+int Jackpot::ChooseWinningSymbol(int previousSymbol) {
   const auto serverSymbol = std::ranges::find(symbolNames, currentResult.symbol);
   if (serverSymbol != symbolNames.end()) return static_cast<int>(serverSymbol - symbolNames.begin());
-  // The server hasn't named a symbol: the first reel selects one, and the others repeat it.
   if (previousSymbol != Reel::NoSymbol) return previousSymbol;
   return RandomSymbolExcept(Reel::NoSymbol);
 }
 
+// Returns `NoSymbol` for the first reel. Also returns it if the game was reopened after the previous reel had
+// stopped, because that resets the reels.
+int Jackpot::SymbolOfPreviousReel(int reelIndex) const {
+  return reelIndex > 0 ? GetReel(reelIndex - 1).TargetSymbol() : Reel::NoSymbol;
+}
+
+// Returns a random symbol that isn't `excluded`. With `NoSymbol`, all symbols are possible.
 int Jackpot::RandomSymbolExcept(int excluded) {
   const auto count = static_cast<int>(symbolNames.size());
   int symbol = random.NextInt(0, count);
@@ -327,7 +336,7 @@ void Jackpot::DismissResult() {
   ReturnToIdle();
   loseText->SetActive(false);
   HideWinScene();
-  if (host.onResultDismissed) host.onResultDismissed();
+  if (callbacks.onResultDismissed) callbacks.onResultDismissed();
 }
 
 void Jackpot::ReturnToIdle() {

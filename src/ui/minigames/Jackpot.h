@@ -55,10 +55,10 @@ class Jackpot : public IMinigameScreen {
   static constexpr const char* GameName = "slot";
   std::string Name() const override { return GameName; }
   /// Opens the game. If it was closed during a round, that round continues.
-  void StartGame(Host host) override;
+  void StartGame(Callbacks newCallbacks) override;
   void Back() override;
   void SetAvailable(bool canStartRound) override;
-  void SetPoints(int playerBalance) override;
+  void SetPoints(int playerPoints) override;
 
  private:
   static constexpr int ReelCount = 3;
@@ -85,6 +85,8 @@ class Jackpot : public IMinigameScreen {
   void HandlePlayResult(const std::optional<PlayResult>& result);
   void StopReel(int index);
   int ChooseSymbol(int reelIndex);
+  int ChooseWinningSymbol(int previousSymbol);
+  int SymbolOfPreviousReel(int reelIndex) const;
   int RandomSymbolExcept(int excluded);
   void ShowResult();
   void DismissResult();
@@ -136,7 +138,7 @@ class Jackpot : public IMinigameScreen {
   std::vector<std::string> symbolNames;
   std::array<std::shared_ptr<Reel>, ReelCount> reels;
 
-  Host host;
+  Callbacks callbacks;
   Phase phase = Phase::Idle;
   bool isAvailable = false;
   /// Result of the current or last round.

@@ -17,11 +17,11 @@ class LazyMinigame : public IMinigameScreen {
   LazyMinigame(std::string name, Factory create) : name(std::move(name)), create(std::move(create)) {}
 
   std::string Name() const override { return name; }
-  void StartGame(Host host) override {
+  void StartGame(Callbacks callbacks) override {
     if (!game) game = create();
-    if (!game) return host.onExit();
+    if (!game) return callbacks.onExit();
     game->SetAvailable(isAvailable);
-    game->StartGame(std::move(host));
+    game->StartGame(std::move(callbacks));
   }
   void Back() override {
     if (game) game->Back();
@@ -30,9 +30,9 @@ class LazyMinigame : public IMinigameScreen {
     isAvailable = canStartRound;
     if (game) game->SetAvailable(canStartRound);
   }
-  // While there is no game, the balance can be ignored: `Minigames` sets it again after each `StartGame`.
-  void SetPoints(int playerBalance) override {
-    if (game) game->SetPoints(playerBalance);
+  // While there is no game, the points can be ignored: `Minigames` sets them again after each `StartGame`.
+  void SetPoints(int playerPoints) override {
+    if (game) game->SetPoints(playerPoints);
   }
 
  private:

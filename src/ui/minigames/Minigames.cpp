@@ -16,18 +16,18 @@ std::vector<std::string> Minigames::GetNames() const {
   return names;
 }
 
-// Opens a mini-game. `current` refers to it until it has closed. `host`: the callbacks for the game.
-void Minigames::StartGame(const std::string& name, IMinigameScreen::Host host) {
+// Opens a mini-game. `current` refers to it until it has closed.
+void Minigames::StartGame(const std::string& name, IMinigameScreen::Callbacks callbacks) {
   const auto found = games.find(name);
   if (found == games.end()) return;
   IMinigameScreen& game = *found->second;
   current = &game;
-  host.onExit = [this, onExit = std::move(host.onExit)] {
+  callbacks.onExit = [this, onExit = std::move(callbacks.onExit)] {
     current = nullptr;
     if (onExit) onExit();
   };
-  game.StartGame(std::move(host));
-  game.SetPoints(lastBalance);
+  game.StartGame(std::move(callbacks));
+  game.SetPoints(playerPoints);
 }
 
 bool Minigames::Back() {
@@ -40,9 +40,9 @@ void Minigames::SetAvailable(bool canStartRound) {
   for (const auto& [name, game] : games) game->SetAvailable(canStartRound);
 }
 
-void Minigames::SetPoints(int playerBalance) {
-  for (const auto& [name, game] : games) game->SetPoints(playerBalance);
-  lastBalance = playerBalance;
+void Minigames::SetPoints(int newPoints) {
+  playerPoints = newPoints;
+  for (const auto& [name, game] : games) game->SetPoints(playerPoints);
 }
 
 }  // namespace Plotvane

@@ -16,7 +16,7 @@ class Minigames {
   std::vector<std::string> GetNames() const;
 
   /// Does nothing if there is no game of this name.
-  void StartGame(const std::string& name, IMinigameScreen::Host host);
+  void StartGame(const std::string& name, IMinigameScreen::Callbacks callbacks);
   /// Whether a game is open.
   bool IsPlaying() const { return current != nullptr; }
   /// Handles the back key. Returns false if no game is open.
@@ -25,13 +25,14 @@ class Minigames {
   // These functions apply to all games, not only to the open one.
 
   void SetAvailable(bool canStartRound);
-  void SetPoints(int playerBalance);
+  void SetPoints(int newPoints);
 
  private:
   std::map<std::string, IMinigameScreen*> games;
   /// The open game, or null.
   IMinigameScreen* current = nullptr;
-  int lastBalance = 0;
+  /// The player's balance of points.
+  int playerPoints = 0;
 };
 
 }  // namespace Plotvane

@@ -80,24 +80,26 @@ void Reel::Paint(Ui::ElementPainter& painter) const {
   painter.PushClip(Bounds());
   const float symbolsPerFrame = std::abs(frameMovement * static_cast<float>(symbols.size()));
   if (symbolsPerFrame > MinBlurredMovement) {
+    // Draw the reel at several positions between this frame and the previous one.
     for (int copy = 0; copy < BlurCopies; ++copy) {
-      const float offsetInTurns = frameMovement * static_cast<float>(copy) / BlurCopies;
-      DrawSymbols(painter, offsetInTurns, BlurCopyOpacity);
+      const float turnsBack = frameMovement * static_cast<float>(copy) / BlurCopies;
+      DrawSymbols(painter, position - turnsBack, BlurCopyOpacity);
     }
   } else {
-    DrawSymbols(painter, 0, 1);
+    DrawSymbols(painter, position, /*opacity=*/1);
   }
   painter.PopClip();
 }
 
-// Draws all symbols at the current position of the reel, shifted by `offsetInTurns`.
-void Reel::DrawSymbols(Ui::ElementPainter& painter, float offsetInTurns, float opacity) const {
+// Draws the reel as it looks when it is turned to the given position. At 0, the first symbol is in the
+// middle.
+void Reel::DrawSymbols(Ui::ElementPainter& painter, float positionInTurns, float opacity) const {
   const auto symbolCount = static_cast<float>(symbols.size());
   const float symbolSpacing = SymbolSpacingFraction * Bounds().width;
   for (std::size_t i = 0; i < symbols.size(); ++i) {
     const float symbolPosition = static_cast<float>(i) / symbolCount;
     // 0 for the symbol in the middle, 1 for the next one above it.
-    const float symbolsFromMiddle = WrapToHalfTurn(symbolPosition - position + offsetInTurns) * symbolCount;
+    const float symbolsFromMiddle = WrapToHalfTurn(symbolPosition - positionInTurns) * symbolCount;
     const bool isInMiddle = std::abs(symbolsFromMiddle) < MaxMiddleSymbolDistance;
     const float scale = isInMiddle ? middleSymbolScale : 1;
     DrawSymbol(painter, symbols[i], symbolsFromMiddle * symbolSpacing, scale, opacity);

@@ -37,7 +37,7 @@ class Reel : public Ui::Element {
   bool ClipsChildren() const override { return true; }
 
  private:
-  void DrawSymbols(Ui::ElementPainter& painter, float offsetInTurns, float opacity) const;
+  void DrawSymbols(Ui::ElementPainter& painter, float positionInTurns, float opacity) const;
   void DrawSymbol(Ui::ElementPainter& painter, const TexturePtr& symbol, float y, float scale,
                   float opacity) const;
 

@@ -223,9 +223,11 @@ void main() {
   custom.Set("_Blue", 0.0f);
   custom.SetKeyword("INVERTED");
   painter.Draw(custom, nullptr, Affine::Translation({10, 0}), square);
+  painter.Draw(custom, nullptr, Affine::Translation({20, 0}), square);
   EXPECT_THAT(ScreenPixel(5, 5), IsColor({0, 0, 0})) << "the offset moves the square to the right";
   EXPECT_THAT(ScreenPixel(15, 5), IsColor({255, 0, 255}));
   EXPECT_THAT(ScreenPixel(25, 5), IsColor({0, 255, 255})) << "inverted red, without blue";
+  EXPECT_THAT(ScreenPixel(35, 5), IsColor({0, 255, 255})) << "each square has its own transform";
 }
 
 TEST_F(PainterTest, LogsFileAndLineOfShaderErrors) {

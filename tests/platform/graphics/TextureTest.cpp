@@ -191,6 +191,12 @@ TEST_F(TextureTest, ReplaceImageCanChangeSizeAndKeepsOldImageOnFailure) {
   const Image incomplete{.format = PixelFormat::RGB8, .width = 1, .height = 3, .pixels = {0}};
   EXPECT_FALSE(texture->ReplaceImage(incomplete));
   EXPECT_NEAR(graphics.ReadTexel(texture, {0, 0}).g, 1, 0.02);
+
+  EXPECT_FALSE(texture->AlphaCoverage().NeedsBlending()) << "all images were opaque";
+  EXPECT_TRUE(texture->ReplaceImage({.width = 1, .height = 1, .pixels = {0, 0, 0, 100}}));
+  EXPECT_TRUE(texture->AlphaCoverage().NeedsBlending());
+  EXPECT_TRUE(texture->ReplaceImage({.width = 1, .height = 1, .pixels = {0, 0, 0, 255}}));
+  EXPECT_TRUE(texture->AlphaCoverage().NeedsBlending()) << "images after a translucent one aren't analyzed";
 }
 
 TEST_F(TextureTest, EncodesPngWithTopRowFirst) {

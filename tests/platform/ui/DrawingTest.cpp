@@ -40,6 +40,28 @@ TEST_F(DrawingTest, DrawsWithClippingOpacityAndTransform) {
   EXPECT_FALSE(canvas->ElementAt({50, 1100})) << "clipped parts can't be tapped";
 }
 
+TEST_F(DrawingTest, DrawsRingAroundControlSelectedWithKeyboard) {
+  Element& root = Show(R"(<layer width="fill" height="fill">
+      <button width="200" height="100" x="center" y="center" fill="#FF0000">
+        <layer name="price" width="40" height="40" x="right" y="center" fill="#0000FF"/></button>
+      <scroll width="200" height="100"><button width="200" height="100" fill="#FF0000"/></scroll>
+      <slider width="234" y="bottom" value="0.5" color="#FF0000"/></layer>)");
+  root.Find("price")->transform.offset = {30, 0};
+  const auto selectNextAndDraw = [&] {
+    PressKey(EditKey::Tab);
+    return Draw(*canvas);
+  };
+  constexpr Pixel ring{255, 247, 230};
+  const Image button = selectNextAndDraw();
+  EXPECT_THAT(PixelAt(button, 252, 640), IsColor(ring));
+  EXPECT_THAT(PixelAt(button, 257, 640), IsColor(Pixel{0, 0, 0})) << "the gap between ring and button";
+  EXPECT_THAT(PixelAt(button, 467, 640), IsColor(Pixel{0, 0, 255})) << "the price tag covers the ring";
+  const Image clippedButton = selectNextAndDraw();
+  EXPECT_THAT(PixelAt(clippedButton, 2, 1230), IsColor(ring)) << "in front of a button that fills its view";
+  const Image slider = selectNextAndDraw();
+  EXPECT_THAT(PixelAt(slider, 92, 27), IsColor(ring)) << "around the knob, in front of the track";
+}
+
 TEST_F(DrawingTest, KeepsAspectRatioOfImages) {
   // The left half is red, the right half blue.
   Image image{.width = 4, .height = 2};

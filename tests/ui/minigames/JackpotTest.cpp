@@ -207,6 +207,21 @@ TEST_F(JackpotTest, ContinuesRoundAfterReopening) {
   EXPECT_THAT(Symbols(), testing::ElementsAre(7, 7, 7));
 }
 
+TEST_F(JackpotTest, RemainingReelsShowSameSymbolIfGameIsReopenedDuringWin) {
+  Open();
+  TapMachine();
+  passResultToGame(IMinigameScreen::PlayResult{20, ""});
+  TapMachine();
+  EXPECT_EQ(CurrentPhase(), Phase::FirstReelStopped);
+  games.Back();
+  WaitSeconds(0.6f);
+  Open();
+  for (int reel = 1; reel < 3; ++reel) TapMachine();
+  WaitSeconds(1.7f);
+  EXPECT_EQ(CurrentPhase(), Phase::ShowingResult);
+  EXPECT_EQ(Symbols()[1], Symbols()[2]);
+}
+
 TEST_F(JackpotTest, StoresWhetherSoundIsMuted) {
   Open();
   EXPECT_TRUE(IsAudible());
