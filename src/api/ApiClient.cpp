@@ -79,12 +79,13 @@ Task<Result<Response>> ApiClient::SendRequest(Request request, RetryPolicy retry
   return SendRequest<Response>(/*headers=*/{}, std::move(request), retryPolicy);
 }
 
-/// Sends a request, and adds the queued analytics records to it. If another request is already sending the
-/// records, this one is sent without them, so that the server doesn't receive them twice.
+/// Sends a request, and adds the queued analytics records to it.
 template <class Response, class Request>
 Task<Result<Response>> ApiClient::SendRequestAndPendingAnalytics(std::vector<HttpHeader> headers,
                                                                  Request request) {
   const bool hasAnalytics = analyticsSink && analyticsSink->HasPendingAnalytics();
+  // If another request is already sending the records, send this one without them. Otherwise, the server
+  // would receive them twice.
   const AsyncMutex::Guard analyticsLock = hasAnalytics ? analyticsMutex.TryLock() : nullptr;
   const bool sendsAnalytics = analyticsLock != nullptr;
   if (sendsAnalytics) {
@@ -219,7 +220,7 @@ Task<Result<LoadGameProgressResponse>> ApiClient::LoadGameProgress(int dramaId, 
   return SendRequest<LoadGameProgressResponse>(
       {{"X-appVersion", appVersion}, {"X-osType", OsType}, {"X-referrer", ""}, {"X-versionCheck", "1"}},
       LoadGameProgressRequest{
-          // 050008 and 050014 are command numbers in the server's protocol.
+          // Some fields are named after the number that their command has in the server's protocol.
           .command050008 = startChapter,
           // Episode 0 requests the products of all episodes.
           .localProductsCommand = LocalProductsCommand{.drama_id = drama, .episode_id = "0"},
@@ -241,11 +242,6 @@ SaveProgressCommand CreateSaveCommand(const ApiClient::ProgressPosition& positio
           .data = position.data};
 }
 
-/// The headers that the server expects when a save is uploaded. They have no effect on this client.
-std::vector<HttpHeader> SaveProgressHeaders() {
-  return {{"X-ignoreError", "1"}};
-}
-
 }  // namespace
 
 /// Uploads a save, together with the player's nickname in the story and the volume settings.
@@ -253,8 +249,9 @@ Task<Result<SaveGameProgressResponse>> ApiClient::SaveGameProgress(ProgressPosit
                                                                    OptionalText nickname, float systemVolume,
                                                                    float appVolume) {
   const SaveProgressCommand save = CreateSaveCommand(position);
+  // The header "X-ignoreError" is only for the server. This client handles errors as usual.
   return SendRequest<SaveGameProgressResponse>(
-      SaveProgressHeaders(),
+      {{"X-ignoreError", "1"}},
       SaveGameProgressRequest{
           .saveProgressCommand = save,
           .nicknameCommand = NicknameCommand{.drama_id = save.drama_id, .nickname = nickname},
@@ -318,7 +315,7 @@ Task<Result<LocalPurchaseResponse>> ApiClient::RequestLocalPurchase(std::string 
                                                        .episode_id = episode,
                                                        .chapter_id = std::to_string(chapterId),
                                                        .product_num = std::to_string(productCount)},
-          // Requests all products of the episode. The response contains them as `purchasedLocalProducts`.
+          // Also requests all products of the episode, including those that the player hasn't bought.
           .localProductsCommand = LocalProductsCommand{drama, episode}},
       RetryPolicy::OnlyIfUnsent);
   // A complete response contains at least the product that was just bought.

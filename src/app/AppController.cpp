@@ -123,8 +123,8 @@ void AppController::CreateMenuController() {
   menu = std::make_unique<MenuController>(*menuUI, environment);
 }
 
-// Creates the object that saves the player's position in the story, sells premium options and starts the next
-// chapter.
+// Creates the session controller, which saves the player's position in the story, sells premium options and
+// starts the next chapter.
 void AppController::CreateSessionController() {
   const PlaySessionController::Environment environment{.stage = *stage,
                                                        .service = *service,

@@ -39,10 +39,10 @@ Task<bool> AppController::StartSavedChapter() {
 Task<> AppController::ReloadStoryAfterFailure() {
   // The steps below can show dialogs. The log-in bonus would cover them if it is still open.
   co_await WaitUntilLoginBonusClosed();
-  // Reloading the story also fetches a new list of its files. If the current list is outdated, reload
-  // immediately. After other failures, let the player decide when to try again.
-  const bool isFileListOutdated = NeedsNewFileList(GetSavedChapter());
-  if (!isFileListOutdated) co_await OfferRetry();
+  // Reloading the story also fetches a new list of its files. If the chapter needs one, reload immediately.
+  // Otherwise, let the player decide when to try again.
+  const bool needsNewFileList = NeedsNewFileList(GetSavedChapter());
+  if (!needsNewFileList) co_await OfferRetry();
   ReloadStory();
 }
 

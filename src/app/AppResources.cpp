@@ -131,7 +131,8 @@ Task<bool> AppController::DownloadChapter(Drama::DramaData::Chapter chapter) {
   co_return secondAttempt.canStartChapter;
 }
 
-// Downloads the chapter's files. Skips images, sounds and videos that the server lacks.
+// Downloads the chapter's files. If the file list is fresh, skips images, sounds and videos that the server
+// lacks. Otherwise, the chapter can't be started without them.
 Task<AppController::DownloadAttempt> AppController::TryDownloadChapter(Drama::DramaData::Chapter chapter) {
   while (AreFilesAvailable(chapter)) {
     const DownloadResult result = co_await DownloadWithProgress(chapter.assets);

@@ -259,8 +259,6 @@ class GameService : public GameServiceRecords, private Payments::Account {
   Task<Result<NewSave>> StartPaidChapter(std::string paymentId, SaveData save);
   Task<Result<NewSave>> HandleFailedRestart(SaveData currentSave, Failure failure);
   Task<Result<>> RequestJump(std::string newChapterId, std::optional<std::string> oldChapterId);
-  void ContinueRevisionsOfEpisode(const Records::List<Records::ProgressRecord>& serverSaves,
-                                  int serverEpisodeId);
   void SetAnalyticsContext(const SaveData& save);
 
   // Functions that convert saves (GameServiceSaves.cpp)

@@ -67,12 +67,13 @@ std::string GameService::GetLanguageCode(const std::string& languageName) const 
   return entry ? ToLower(entry->iso.value_or("")) : "";
 }
 
-// Switches to a language, and stores the choice in the player's account on the server.
+// Switches to a language, and stores the choice in the player's account on the server. Call `Login`
+// afterwards to load the story in this language.
 Task<Result<>> GameService::SetLanguage(std::string languageName) {
   const Records::LanguageEntry* const entry = FindLanguage(languageName);
   if (!entry) co_return Fail("Language not found: " + languageName);
-  // The next log-in loads the latest story in this language. Discard the file list and the prefetched
-  // responses: they belong to the story that was loaded before.
+  // Even if the language stays the same, the next log-in can load a newer version of the story. Discard the
+  // file list and the prefetched responses, which belong to the current version.
   fileList.reset();
   prefetchedFileList.Discard();
   prefetchedProgress.Discard();

@@ -60,11 +60,11 @@ std::optional<StoryPackage::ChapterPosition> GameService::FindSavedChapter(
   if (!chapterById) return chapterByNumber;
   if (!chapterByNumber) return chapterById;
 
-  // The ID and the number can belong to different chapters. Usually, the ID is right, and an update of the
-  // story has changed the chapter's number. But if the player has jumped to another chapter on another
-  // device, and that device couldn't upload the new save, the server has the new number and the old ID.
-  const bool mayHaveJumpedElsewhere = !saveVersions.IsLastSyncedSave(record);
-  return mayHaveJumpedElsewhere ? chapterByNumber : chapterById;
+  // The ID and the number can belong to different chapters. If this device has synced the save last, assume
+  // that an update of the story has changed the chapter's number. Otherwise, assume that the player has
+  // jumped to the chapter with this number, but that the new save wasn't uploaded.
+  const bool isLastSyncedSave = saveVersions.IsLastSyncedSave(record);
+  return isLastSyncedSave ? chapterById : chapterByNumber;
 }
 
 // Makes the player continue in the given chapter. If this isn't the chapter in which the save was created,

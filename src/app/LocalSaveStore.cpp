@@ -50,8 +50,8 @@ void LocalSaveStore::Save() {
   record.data->variables.erase(SaveData::NickNameVariable);
   record.data->variablesInit.erase(SaveData::NickNameVariable);
 
-  // This can run on the thread that writes the file, so only set a flag. The next `Tick` then calls
-  // `onFailure` on the main thread.
+  // This can run on the thread that writes the file, so don't call `onFailure` here: the next `Tick` does
+  // that on the main thread.
   const auto reportFailure = [path = path, hasFailed = hasFailed] {
     Log::Error("Unable to write save data " + path);
     *hasFailed = true;
@@ -77,6 +77,7 @@ void LocalSaveStore::SetCommand(const std::optional<std::string>& resumeCommandI
   // Copy the variables now, not when the save is written: by then, later commands may have changed them.
   // These commands run again when the story resumes, so their changes would be applied twice.
   Engine::Variables variables = engine.GetVariables();
+  // The nickname is stored in `nickName`, not as a variable.
   variables.erase(SaveData::NickNameVariable);
   // Compare the variables, too: the story can return to the same command with different values.
   const bool isUnchanged = record.data->commandId == resumeCommandId && record.data->variables == variables;

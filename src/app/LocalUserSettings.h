@@ -14,7 +14,7 @@ struct LocalUserSettings : PlaybackSettings {
   std::optional<std::string> language;
   /// In Unix seconds.
   int lastAskedForReviewTime = 0;
-  /// Whether the player has given five stars in the last review.
+  /// Whether the player gave five stars when last asked for a review.
   bool userReviewedAsPerfect = false;
 
   /// Returns the default settings if the file is missing or corrupt. `files` must outlive the settings.

@@ -83,8 +83,8 @@ class Payments {
   /// outcome of this request can't be determined, the failure has `mayHaveBeenProcessed`, and the payment
   /// stays pending.
   Task<Result<>> ChargePlayer(Payment payment, RequestSender sendRequest);
-  /// Requests a reward and returns the number of points received. Sends the request again if no valid
-  /// response has arrived and the player hasn't received any points.
+  /// Requests a reward and returns the number of points received. Sends the request again if the response was
+  /// lost or invalid and the player hasn't received any points.
   Task<Result<int>> RequestRewardPoints(RequestSender sendRequest, int maxAttempts);
 
   /// If a payment is pending, fetches the balances and purchases to find out whether it was processed. Call

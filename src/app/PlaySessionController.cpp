@@ -133,11 +133,11 @@ void PlaySessionController::BuyPremium(const std::string& productId, std::functi
   if (currentTask.IsDone()) StartTask(BuyProduct(productId, std::move(onBought)));
 }
 
-// Buys a premium option, unless an earlier payment has already bought it. Calls `onBought` if the player owns
-// the option afterwards.
+// Buys a premium option, unless the player already owns it. Calls `onBought` if the player owns the option
+// afterwards.
 Task<> PlaySessionController::BuyProduct(std::string productId, std::function<void()> onBought) {
-  // If the response to an earlier payment was lost, find out whether it was processed. It may have been for
-  // this option.
+  // If the response to an earlier payment was lost, find out whether that payment was processed: the player
+  // may already own this option.
   const bool isResolved = co_await TryResolvePendingPayment();
   if (!isResolved) co_return;
   const std::optional<GameService::LocalProduct> unpaidProduct = FindProductToBuy(productId);

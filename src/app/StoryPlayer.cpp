@@ -24,8 +24,8 @@ StoryPlayer::StoryPlayer(const Services& services, Scheduler& scheduler)
       experimentalCommands(std::make_shared<Experimental>()),
       services(services),
       scheduler(scheduler) {
-  // The id changes when the files come from another source. The next state then reloads all images and
-  // sounds.
+  // The engine checks this ID each time it loads a state, a section of a chapter. If the ID has changed, the
+  // files come from another source, and the engine loads all images and sounds again.
   engine.getFileSourceId = [&files = services.files] { return files.GetSourceId(); };
   engine.RegisterModule(std::make_shared<General>(engine));
   engine.RegisterModule(experimentalCommands);

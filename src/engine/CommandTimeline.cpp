@@ -19,7 +19,7 @@ CommandTimeline::CommandTimeline(ConditionCheck checkCondition) : checkCondition
 void CommandTimeline::Clear() {
   if (IsInsideCallback()) return DeferClear();
   segments.assign(1, TimelineSegment(/*startMs=*/0));
-  callbackContext.reset();
+  objectUsedByCallbacks.reset();
   droppedEventIds.clear();
   ResetPlayback();
 }
@@ -63,8 +63,8 @@ void CommandTimeline::AddEvent(const std::string& id, const std::string& conditi
 // Adds an interpolation, such as the movement of an object. While it is running, each frame calls `callback`
 // with the progress, which goes from 0 to 1.
 //
-// An object can also follow another one that moves. Its interpolation needs a `reapplyOrder` above 0: each
-// frame then calls `callback` twice, the second time after the other objects have moved.
+// For an object that follows another moving object, pass a `reapplyOrder` above 0: each frame then calls
+// `callback` again after the other objects have moved. Lower values of `reapplyOrder` come first.
 void CommandTimeline::AddLerp(const std::string& id, float startSeconds, float durationSeconds,
                               LerpCallback callback, int reapplyOrder) {
   const int durationMs = ToMs(durationSeconds);
@@ -160,7 +160,8 @@ void CommandTimeline::RewindTo(int earlierTimeMs) {
 }
 
 // Advances the clock by the duration of a frame, and plays everything that is due by then. At the end of the
-// part that is being played, the clock stops or, if this part is a loop, continues at its start.
+// time span that is being played, the clock stops or, if the span is a loop, continues at its start. A
+// negative `speed` moves the clock back.
 void CommandTimeline::Tick(float seconds) {
   const int endMs = GetEnd();
   const int newTimeMs = AddMs(timeMs, ToMs(speed * seconds));

@@ -42,7 +42,7 @@ struct FrameInput {
   bool backPressed = false;
   /// Whether Space or Enter was pressed to continue the story. Both also simulate a tap, but quick-time
   /// events ignore simulated taps and check this flag instead.
-  bool spacePressed = false;
+  bool continuePressed = false;
 
   struct Finger {
     std::int64_t id = 0;

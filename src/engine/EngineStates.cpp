@@ -88,9 +88,8 @@ struct Engine::JumpRequest {
   /// Id of the command at which the new state continues. Set only when a saved game is loaded.
   std::optional<std::string> resumeAt;
   /// Whether to run the commands at time 0 of the new state before calling `onDone`, so that the scene is
-  /// already visible. If false, `onDone` can change the timeline first, as `SetSpan` does. `Load` doesn't
-  /// set it for saved games: `ResumeSavedGame` has run these commands by then, unless the game continues in
-  /// the timeline's first segment.
+  /// already visible. If false, `onDone` can change the timeline first, as `SetSpan` does. If a saved
+  /// game continues at a command, `ResumeSavedGame` usually runs these commands anyway.
   bool showSceneBeforeOnDone = false;
   Callback onDone;
 };
@@ -469,7 +468,7 @@ void Engine::ReuseLoadedResourcesFor(PendingState& pending) {
     return;
   }
   pending.content.resources->TakeOver(resources.get(), /*includeCachedResources=*/true);
-  // `FinishStatePreparation` releases the remaining resources: the current state may use them until then.
+  // `FinishStatePreparation` releases the resources that aren't reused.
   pending.previousResources = resources;
 }
 

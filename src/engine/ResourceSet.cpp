@@ -80,9 +80,9 @@ void ResourceSet::LoadEntry(const std::string& key, Entry& entry) {
   entry.started = true;
   // Count the entry only once, even if the resource calls the callback and then throws an exception.
   const auto onLoaded = OnlyOnce([this, key, weakProgress = std::weak_ptr(progress)] {
-    // The resource may finish loading after this `ResourceSet` has been destroyed, and `progress` with it.
-    const bool isSetDestroyed = weakProgress.expired();
-    if (!isSetDestroyed) HandleEntryLoaded(key);
+    // If this `ResourceSet` has been destroyed meanwhile, `progress` was destroyed with it: do nothing.
+    if (weakProgress.expired()) return;
+    HandleEntryLoaded(key);
   });
   try {
     entry.resource->Load(entry.keyParts, onLoaded);

@@ -43,7 +43,7 @@ std::shared_ptr<const void> ReserveMemory(const MemoryBudget& budget, const Imag
   return memory;
 }
 
-/// Returns the content of a file, or no value if it must be downloaded first.
+/// Returns the content of a file, or no value if it is missing or must be downloaded first.
 std::optional<Bytes> ReadWithoutDownload(ResourceProvider& provider, const std::string& path) {
   // `LoadData` calls the callback before it returns, unless the file must be downloaded. In that case, the
   // callback runs after this function has returned, so it shares the ownership of `file`.
@@ -52,7 +52,7 @@ std::optional<Bytes> ReadWithoutDownload(ResourceProvider& provider, const std::
   return std::move(*file);
 }
 
-/// Returns null if there isn't enough memory left for the image.
+/// Returns null if there isn't enough memory left for the image, or if the device can't store its texture.
 TexturePtr CreateTextureOnMainThread(const Media& media, const Image& image, const std::string& path) {
   auto reservedMemory = ReserveMemory(media.imageMemory, image, path);
   if (!reservedMemory) return nullptr;

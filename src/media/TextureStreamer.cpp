@@ -160,26 +160,28 @@ void TextureStreamer::FinishLoading(const std::string& path, bool hasFailed) {
 
 // --- Functions that are called when an image is drawn
 
-/// Called before an image is drawn. Returns false if an area has become visible that the texture doesn't
-/// contain: the caller must then load it with `LoadFullImage`. If the file must be downloaded first, returns
-/// true instead: the image is drawn without this area until the download has finished.
+/// Called before an image is drawn. Returns false if the texture lacks a part of the visible area: the caller
+/// must then load it with `LoadFullImage`. If that has failed before, returns true, and the image is drawn
+/// without the missing part.
 bool TextureStreamer::TryPrepareToDraw(const TexturePtr& texture, const ImageVisibility& visibility) {
   const bool containsVisibleArea = CoversArea(*texture, visibility.area);
   if (containsVisibleArea) {
     PrefetchForNextFrames(texture, visibility);
     return true;
   }
-  if (!MustBeDownloaded(texture->name)) return false;
+  if (!HasFullLoadFailed(texture->name)) return false;
+  // Load the missing part in the background.
   RequestPixels(texture->name, visibility);
   return true;
 }
 
-bool TextureStreamer::MustBeDownloaded(const std::string& path) {
+bool TextureStreamer::HasFullLoadFailed(const std::string& path) {
   const StreamedImage* const image = FindImage(path);
-  return image && image->mustBeDownloaded;
+  return image && image->hasFullLoadFailed;
 }
 
-/// Loads more of an image in the background, before it is needed.
+/// Loads more of an image in the background: the whole image if a missing area may soon become visible, or a
+/// higher resolution if the image looks blurred.
 void TextureStreamer::PrefetchForNextFrames(const TexturePtr& texture, const ImageVisibility& visibility) {
   if (IsNearMissingArea(*texture, visibility.area)) {
     RequestPixelsFor(texture, {visibility.sizeOnScreen, WholeImage});
@@ -188,7 +190,7 @@ void TextureStreamer::PrefetchForNextFrames(const TexturePtr& texture, const Ima
   }
 }
 
-/// Like `RequestPixels`, but always loads the pixels into `texture`. Two scenes can have separate textures
+/// Like `RequestPixels`, but for the texture that is being drawn. Two scenes can have separate textures
 /// for the same image, and `RequestPixels` updates only the one that was set last.
 void TextureStreamer::RequestPixelsFor(const TexturePtr& texture, const ImageVisibility& visibility) {
   SetTexture(texture->name, texture);
@@ -205,7 +207,7 @@ void TextureStreamer::LoadFullImage(const TexturePtr& texture) {
   image.texture = texture;
   const TexturePtr newTexture = TextureLoader::LoadSynchronously(media, texture->name, visibility);
   if (newTexture) texture->SwapPixels(*newTexture);
-  image.mustBeDownloaded = !newTexture;
+  image.hasFullLoadFailed = !newTexture;
 }
 
 }  // namespace Plotvane

@@ -53,9 +53,9 @@ class TextureStreamer {
     /// Whether the last attempt to load missing pixels has failed. The next `AddPredictedVisibility` tries
     /// again.
     bool hasFailed = false;
-    /// Whether `LoadFullImage` couldn't load the image immediately, for example because it must be downloaded
+    /// Whether the last call of `LoadFullImage` has failed, for example because the file must be downloaded
     /// again. Missing areas are then loaded in the background.
-    bool mustBeDownloaded = false;
+    bool hasFullLoadFailed = false;
 
     /// Returns null if the image hasn't been loaded yet or its texture has been destroyed.
     TexturePtr GetTexture() const { return texture ? texture->lock() : nullptr; }
@@ -77,9 +77,8 @@ class TextureStreamer {
   void HandleReload(const std::string& path, const TexturePtr& texture, const TexturePtr& newTexture,
                     const ImageVisibility& predictedVisibility);
   void FinishLoading(const std::string& path, bool hasFailed);
-  /// Whether `LoadFullImage` has already tried to load the image and failed, because its file must be
-  /// downloaded first.
-  bool MustBeDownloaded(const std::string& path);
+  /// Whether the last call of `LoadFullImage` for this image has failed.
+  bool HasFullLoadFailed(const std::string& path);
   void RequestPixelsFor(const TexturePtr& texture, const ImageVisibility& visibility);
   void PrefetchForNextFrames(const TexturePtr& texture, const ImageVisibility& visibility);
 

@@ -61,8 +61,8 @@ Audio::Audio(Engine& engine, Media& media)
   RegisterSoundCommands();
 }
 
-// Registers the commands that play and stop music and ambience. They run `Always`: even if the story jumps
-// past them, so that the right music plays after the jump.
+// Registers the commands that play and stop music and ambience. Their policy is `Always`: they also run if
+// the story jumps past them, so that the right music plays after the jump.
 void Audio::RegisterLoopCommands() {
   using namespace Commands::Audio;
   using enum CommandEffects::RunPolicy;
@@ -78,8 +78,9 @@ void Audio::RegisterLoopCommands() {
   effects.RegisterEffect<StopBGM>(Always, [this](const StopBGM& command) { music.Stop(command.fadeTime); });
 }
 
-// Registers the commands that play and stop sound effects and voices. If the story jumps back, it runs
-// earlier commands again. These are `OncePerState`, so that the player doesn't hear the same sounds twice.
+// Registers the commands that play and stop sound effects and voices. If the story jumps back within a
+// state (a section of the chapter), the commands before the target run again. The policy `OncePerState` keeps
+// their sounds from playing a second time.
 void Audio::RegisterSoundCommands() {
   using namespace Commands::Audio;
   using enum CommandEffects::RunPolicy;
@@ -155,9 +156,8 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeSeconds) {
   ResumeCurrentClip(fadeSeconds);
 }
 
-// Replaces the current clip with another one. The current clip fades out in the first half of `fadeSeconds`,
-// and the new one fades in in the second half. If there is only one of them, its fade still takes half of the
-// time.
+// Replaces the current clip with another one: first fades out the current clip, then fades in the new one.
+// Each fade takes half of `fadeSeconds`, even if only one of them is needed.
 void Audio::FadingChannel::FadeTo(AudioClip::Pointer newClip, float fadeSeconds) {
   const float halfFadeSeconds = fadeSeconds / 2;
   if (!newClip) {

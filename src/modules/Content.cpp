@@ -101,7 +101,7 @@ void Content::CloseOptionsAndDialogs() {
 
 // --- Texts and waits
 
-// Shows a text of the story in the text box, with the current values of its variables.
+// Shows a text in the text box, with its variables replaced by their current values.
 void Content::ShowText(const UI::Text& text) {
   if (!uiHost) return;
   hasText = true;
@@ -177,7 +177,8 @@ void Content::RemoveOptions() {
 // --- Pop-ups
 
 void Content::PreparePopup(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
-  // A section with a pop-up starts without auto mode: the texts before the pop-up wait for a tap, too.
+  // Turn off auto mode before the section starts. Until it is turned on again, the texts before the pop-up
+  // wait for a tap, too.
   InterruptAutoMode();
   AddPopupToTimeline(timeline, popup);
 }

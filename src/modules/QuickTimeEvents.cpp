@@ -42,7 +42,7 @@ void QuickTimeEvents::OnStateStart(CommandTimeline&, const CommandList&, IResour
 
 void QuickTimeEvents::UpdateModule(CommandTimeline&, float seconds) {
   const FrameInput& frame = engine.CurrentInput();
-  const bool wasJustPressed = (frame.pointerPressed && frame.CursorWithinScreen()) || frame.spacePressed;
+  const bool wasJustPressed = (frame.pointerPressed && frame.CursorWithinScreen()) || frame.continuePressed;
   if (auto* const countGame = std::get_if<CountGame>(&currentGame)) {
     UpdateGame(*countGame, seconds, wasJustPressed);
   } else if (auto* const rhythmGame = std::get_if<RhythmGame>(&currentGame)) {

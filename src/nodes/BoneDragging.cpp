@@ -93,7 +93,7 @@ void BoneDragging::DragOrSwingBack(Bone& bone, float seconds, std::span<const Po
 // Starts dragging the frontmost bone at the pointer's position. Skips bones that another pointer is dragging.
 void BoneDragging::GrabBone(const Pointer& pointer, const Armature& armature) {
   if (!pointer.position) return;
-  for (Bone& bone : bones) {
+  for (Bone& bone : bones) {  // from front to back
     if (bone.pointerId) continue;
     const Affine& boneToArmature = armature.BoneToArmature(bone.index);
     const Vec2 bonePosition{boneToArmature.x, boneToArmature.y};

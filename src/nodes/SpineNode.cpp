@@ -70,8 +70,8 @@ void SpineNode::SetSkin(const std::string& name) {
   Advance(0.001F);
 }
 
-// Plays an animation of the character on one of several tracks, whose animations are combined. `mixDuration`:
-// duration of the crossfade from the previous animation on the track, in seconds.
+// Plays an animation of the character on a track. Animations on different tracks play at the same time.
+// `mixDuration`: duration of the crossfade from the previous animation on the track, in seconds.
 void SpineNode::PlayAnimation(const std::string& name, int track, float speed, float mixDuration, bool loop) {
   const Skeletons::Animation* animation = character->model->FindAnimation(name);
   if (!animation) return;

@@ -32,9 +32,9 @@ class SpineNode : public Node {
 
   /// If the character doesn't have the skin, it keeps the current one and a message is logged.
   void SetSkin(const std::string& name);
-  /// Plays an animation on one of several tracks, whose animations are combined. If `loop` is true and the
-  /// animation is already playing on that track, it continues instead of restarting. `mixDuration`: duration
-  /// of the crossfade from the previous animation, in seconds.
+  /// Plays an animation on a track. Animations on different tracks play at the same time. If `loop` is true
+  /// and the animation is already playing on the track, it continues instead of restarting. `mixDuration`:
+  /// duration of the crossfade from the previous animation on the track, in seconds.
   void PlayAnimation(const std::string& name, int track, float speed, float mixDuration, bool loop);
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;

@@ -44,7 +44,7 @@ float LifetimeCurve::ValueAt(float ageSeconds, const Easing& fadeInEasing,
   return start + (end - start) * easingAfterFadeIn(progress);
 }
 
-/// Chooses random properties for a new particle, and starts the effects that begin with it.
+/// Chooses random properties for a new particle, and spawns its start effects and child effects.
 void Particle::Init(ParticleEffect& effect) {
   const BundleData::Settings& settings = emitter->particleSettings;
   Random& random = effect.random;
@@ -122,7 +122,7 @@ void Particle::SpawnChildren(ParticleEffect& effect) {
   }
 }
 
-/// Advances the particle by the elapsed time. Ends it when it exceeds its lifetime.
+/// Advances the particle by the elapsed time. The particle dies when it exceeds its lifetime.
 void Particle::Update(float seconds, ParticleEffect& effect) {
   const float previousAge = age;
   age += seconds;

@@ -330,8 +330,8 @@ void AssetDownloadProvider::LoadDataWithoutCopyImplementation(const std::string&
   });
 }
 
-/// Replaces a corrupt file in the cache with a new download. If the cached file is intact, passes no value to
-/// `onLoaded`, because a new download would have the same content.
+/// Called when a file couldn't be decoded. If its copy in the cache is corrupt, downloads the file again. If
+/// the copy is intact, passes no value to `onLoaded`: a new download would have the same content.
 void AssetDownloadProvider::ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
   const ManifestEntry* entry = FindEntry(path);
   const auto file = entry ? CacheFilePath(*entry) : std::nullopt;
@@ -426,7 +426,7 @@ std::function<bool()> AssetDownloadProvider::CreateSpaceCheck(std::int64_t requi
   };
 }
 
-/// Downloads the files that aren't in the cache yet. Downloads nothing if fewer than `minFreeDiskMb`
+/// Downloads the files that aren't in the cache yet. Downloads nothing unless more than `minFreeDiskMb`
 /// megabytes would remain free on the disk.
 void AssetDownloadProvider::Download(const std::vector<std::string>& paths, ProgressHandler onProgress,
                                      int minFreeDiskMb) {

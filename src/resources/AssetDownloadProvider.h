@@ -75,7 +75,7 @@ class AssetDownloadProvider final : public ResourceProvider {
 
   /// In the background, downloads the files that aren't cached yet, one after the other. Stops at the first
   /// file that can't be downloaded or stored. Calls `onProgress` immediately, and again after each file.
-  /// Downloads nothing if fewer than `minFreeDiskMb` megabytes would remain free on the disk.
+  /// Downloads nothing unless more than `minFreeDiskMb` megabytes would remain free on the disk.
   void Download(const std::vector<std::string>& paths, ProgressHandler onProgress, int minFreeDiskMb = 0);
 
  protected:

@@ -8,8 +8,11 @@
 namespace Plotvane {
 namespace {
 
-/// In world units. Objects with a smaller diagonal count as invisible.
-constexpr float MinDiagonal = 0.01F;
+/// Whether an object with these bounds, in world coordinates, is large enough to be visible.
+bool HasVisibleSize(const Rect& bounds) {
+  constexpr float MinDiagonal = 0.01F;
+  return std::hypot(bounds.width, bounds.height) >= MinDiagonal;
+}
 
 /// Appends the visible nodes of a container in drawing order. Nodes without bounds, such as particles, are
 /// left out.
@@ -79,7 +82,7 @@ std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material
   std::vector<const Node*> nodes;
   CollectVisibleNodes(object, nodes);
   const std::optional<Rect> bounds = object.GetBounds();
-  const bool isVisible = !nodes.empty() && bounds && std::hypot(bounds->width, bounds->height) >= MinDiagonal;
+  const bool isVisible = !nodes.empty() && bounds && HasVisibleSize(*bounds);
   if (!isVisible) return imposter;
 
   const SceneCamera& camera = *object.FindCamera();
@@ -91,11 +94,9 @@ std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material
     const bool hasNodes = std::ranges::find(nodes, &layer, &Node::layer) != nodes.end();
     const auto worldToLayer = camera.LayerToWorld(layer).Inverse();
     if (!hasNodes || !worldToLayer) continue;
-    imposter->layerImages.push_back(
-        {.layer = &layer,
-         .material = material,
-         .image = RenderLayer(nodes, layer, area, needsFloatRenderTarget, graphics),
-         .area = worldToLayer->TransformedBounds(area.world)});
+    const RenderTargetPtr image = RenderLayer(nodes, layer, area, needsFloatRenderTarget, graphics);
+    const Rect layerArea = worldToLayer->TransformedBounds(area.world);
+    imposter->layerImages.push_back({&layer, material, image, layerArea});
   }
   return imposter;
 }

@@ -12,6 +12,13 @@ void CallAll(const std::vector<std::function<void()>>& callbacks) {
   for (const auto& callback : callbacks) callback();
 }
 
+/// Returns a function that calls `callback`, unless the object behind `token` has been destroyed by then.
+std::function<void()> CallIfAlive(std::weak_ptr<const void> token, std::function<void()> callback) {
+  return [token = std::move(token), callback = std::move(callback)] {
+    if (!token.expired()) callback();
+  };
+}
+
 }  // namespace
 
 void LiveUpdate::Begin(NodeDescriptions descriptions, std::function<void()> onFinish) {
@@ -100,17 +107,9 @@ void LiveUpdate::LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> objects
   // The callback owns the lock, so the story stays paused until the callback has run or is discarded.
   const auto finish = [this, objectsToRebuild = std::move(objectsToRebuild),
                        pauseLock = scene->services.engine.PauseClock()] { FinishUpdate(objectsToRebuild); };
-  stateResources->Load(MakeCancelable(finish));
-}
-
-// Returns a function that calls `onLoaded`, but does nothing if `loadingToken` has been destroyed: either to
-// cancel the update, or together with this object.
-std::function<void()> LiveUpdate::MakeCancelable(std::function<void()> onLoaded) {
+  // The update counts as loading while this token exists. Destroying the token cancels the update.
   loadingToken = std::make_shared<char>();
-  return [token = std::weak_ptr(loadingToken), onLoaded = std::move(onLoaded)] {
-    const bool isCanceled = token.expired();
-    if (!isCanceled) onLoaded();
-  };
+  stateResources->Load(CallIfAlive(loadingToken, finish));
 }
 
 // Called when all files that the edited objects need are loaded.

@@ -45,7 +45,6 @@ class LiveUpdate {
   void UpdateScene(NodeDescriptions descriptions);
   std::vector<ObjectToRebuild> UpdateObjectsInPlace();
   void LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> objectsToRebuild);
-  std::function<void()> MakeCancelable(std::function<void()> onLoaded);
   void FinishUpdate(const std::vector<ObjectToRebuild>& objectsToRebuild);
   void RebuildObjects(const std::vector<ObjectToRebuild>& objectsToRebuild);
   /// Calls the `onFinish` callbacks of the current update.
@@ -62,8 +61,7 @@ class LiveUpdate {
   std::vector<std::function<void()>> pendingCallbacks;
   /// The `onFinish` callbacks of the current update.
   std::vector<std::function<void()>> currentCallbacks;
-  /// Exists while the files of the current update are being loaded. Resetting it cancels the update, see
-  /// `MakeCancelable`.
+  /// Exists while the files of the current update are being loaded. Resetting it cancels the update.
   std::shared_ptr<const void> loadingToken;
 };
 

@@ -49,15 +49,16 @@ NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
   return found == descriptions.end() ? nullptr : found->second;
 }
 
-// Prepares the scene for the next state of the story. Existing objects that the state adds again are reused,
-// to avoid recreating their nodes. All objects are hidden until the state's commands add them.
-void Scene::ResetAndReplaceObjects(const std::vector<PreparedObject>& newObjects) {
+// Prepares the scene for the next state of the story: removes the objects that the state doesn't need, and
+// creates the missing ones. All objects are hidden until the state's commands show them. Also resets the
+// camera and the tints of the layers.
+void Scene::ResetAndReplaceObjects(const std::vector<PreparedObject>& requiredObjects) {
   std::unordered_set<std::string_view> usedIds;
-  for (const PreparedObject& prepared : newObjects) usedIds.insert(prepared.objectID);
+  for (const PreparedObject& prepared : requiredObjects) usedIds.insert(prepared.objectID);
   std::erase_if(drawOrder, [&](const SceneObject* object) { return !usedIds.contains(object->id); });
   std::erase_if(objects, [&](const auto& object) { return !usedIds.contains(object->id); });
 
-  for (const PreparedObject& prepared : newObjects) {
+  for (const PreparedObject& prepared : requiredObjects) {
     if (SceneObject* object = FindObject(prepared.objectID)) {
       object->SetVisible(false);
       object->isAdded = false;

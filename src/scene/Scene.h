@@ -43,10 +43,10 @@ class Scene {
   /// Returns null if the layout has no description with this id.
   NodeDescriptionPtr FindDescription(const std::string& id) const;
 
-  /// Resets the camera and the tints of the layers, and replaces all objects with those that the commands of
-  /// the next state will add. They remain hidden until the commands run. Existing objects and their nodes are
-  /// reused if the state needs them.
-  void ResetAndReplaceObjects(const std::vector<PreparedObject>& newObjects);
+  /// Prepares the scene for the next state: removes the objects that the state doesn't need, and creates the
+  /// missing ones. All objects are hidden until the state's commands show them. Existing objects keep the
+  /// nodes that the state needs. Also resets the camera and the tints of the layers.
+  void ResetAndReplaceObjects(const std::vector<PreparedObject>& requiredObjects);
 
   /// In order of creation.
   const std::vector<std::unique_ptr<SceneObject>>& Objects() const { return objects; }

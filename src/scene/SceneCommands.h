@@ -49,9 +49,9 @@ class SceneCommands {
   template <class CommandType, class Effect>
   void RegisterInstantEffect(Effect effect);
   template <class CommandType, class Effect>
-  void RegisterInterpolatedEffect(Effect effect, int updateOrder = 0);
+  void RegisterInterpolatedEffect(Effect effect, int reapplyOrder = 0);
   template <class CommandType, class Effect>
-  void RegisterContinuousEffect(Effect effect, int updateOrder);
+  void RegisterContinuousEffect(Effect effect, int reapplyOrder);
 
   std::shared_ptr<Scene> scene;
   CommandEffects effects;

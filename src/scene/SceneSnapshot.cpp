@@ -45,8 +45,8 @@ void SceneSnapshot::Render(Graphics& graphics, const RenderTargetPtr& target, co
   };
   const PixelFormat format = needsFloatRenderTarget ? PixelFormat::RGBA16F : PixelFormat::RGBA8;
   if (target->Format() == format) return drawTo(target);
-  // Draw to a temporary render target first. In a 16-bit format, for example, each blended image would add
-  // its own rounding error.
+  // The pixel format of `target` isn't suitable for blending: in RGB565, for example, each blended image
+  // would add its own rounding error. So draw to a temporary render target, and copy the result.
   const RenderTargetPtr temporary = graphics.AcquireTarget(target->Width(), target->Height(), format);
   drawTo(temporary);
   CopyImage(graphics, temporary, target);

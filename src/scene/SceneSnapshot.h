@@ -29,8 +29,8 @@ struct SceneSnapshot {
 
   /// Calls `draw` with a painter for `target`.
   ///
-  /// If blending isn't precise enough in the pixel format of `target`, the painter draws to a temporary
-  /// render target, and the result is copied. `needsFloatRenderTarget`: see `Node::NeedsFloatRenderTarget`.
+  /// If the pixel format of `target` isn't suitable for blending, the painter draws to a temporary render
+  /// target, and the result is copied. `needsFloatRenderTarget`: see `Node::NeedsFloatRenderTarget`.
   static void Render(Graphics& graphics, const RenderTargetPtr& target, const Camera& camera,
                      bool needsFloatRenderTarget, const std::function<void(Painter&)>& draw);
 

@@ -5,7 +5,7 @@
 namespace Plotvane {
 namespace {
 
-/// Finds a shader and uses it once, so that the driver compiles it.
+/// Finds a shader and draws something invisible with it, so that the driver compiles it.
 ShaderPtr FindAndWarmUp(Graphics& graphics, const std::string& name, ShaderLoader::WarmUp warmUp) {
   const ShaderPtr shader = graphics.FindShader(name);
   if (shader) warmUp(graphics, shader);
@@ -14,8 +14,8 @@ ShaderPtr FindAndWarmUp(Graphics& graphics, const std::string& name, ShaderLoade
 
 }  // namespace
 
-// Loads a shader without delaying the next frames. A worker thread uses it first, so that the driver compiles
-// it there. Repeating this on the main thread is fast, because the driver has cached the result.
+// Loads a shader without delaying the next frames. A worker thread warms it up first, so that the driver
+// compiles and caches it there. The warm-up on the main thread is then fast.
 void ShaderLoader::Load(const ResourceKey& key, std::function<void()> onLoaded) {
   Graphics& graphics = *media.graphics;
   const std::string& name = key.front();

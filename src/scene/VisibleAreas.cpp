@@ -87,10 +87,10 @@ Affine TransformOf(const Placement& placement) {
 /// object's current variant.
 void AddAnchorTransforms(std::vector<Affine>& transforms, const Scene& scene, const std::string& anchorID,
                          const NodeDescriptionPtr& description, const ObjectVariables& variables) {
-  const auto addAnchor = [&](const NodeDescription& node, const Affine& containerToObject) {
+  const auto addAnchor = [&](const NodeDescription& node, const Affine& parentToObject) {
     const auto* anchor = dynamic_cast<const Scene2DNodes::AnchorNode::Description*>(&node);
     if (!anchor || anchor->id != anchorID) return;
-    const Affine anchorToObject = containerToObject * TransformOf({anchor->x, anchor->y, anchor->scale});
+    const Affine anchorToObject = parentToObject * TransformOf({anchor->x, anchor->y, anchor->scale});
     const bool isNew = std::ranges::find(transforms, anchorToObject) == transforms.end();
     if (isNew) transforms.push_back(anchorToObject);
   };
@@ -228,9 +228,9 @@ AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const Path& objectPat
 
 /// Converts an area of an object to the coordinates of one of its images. There, the lower left corner of the
 /// image is (0, 0), and the upper right corner is (1, 1). Returns the whole image if it has no size.
-Rect ToImageCoordinates(const Rect& objectArea, const Affine& containerToObject, const Rect& imageArea) {
-  const Affine imageToContainer{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
-  const Affine imageToObject = containerToObject * imageToContainer;
+Rect ToImageCoordinates(const Rect& objectArea, const Affine& parentToObject, const Rect& imageArea) {
+  const Affine imageToParent{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
+  const Affine imageToObject = parentToObject * imageToParent;
   const std::optional<Affine> objectToImage = imageToObject.Inverse();
   return objectToImage ? objectToImage->TransformedBounds(objectArea) : Rect{0, 0, 1, 1};
 }
@@ -254,20 +254,19 @@ VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& comman
   return result;
 }
 
-// Predicts how large an image will appear on the screen, and which part of it will be visible. The image is
-// drawn on `layer` and belongs to the scene object `objectID`. `imageArea`: the image's position and size in
-// its container, a group of images within the object. `containerToObject`: the transform from the coordinates
-// of this container to those of the object.
+// Predicts how large an image of a scene object will appear on the screen, and which part of the image will
+// be visible. `imageArea` is in the coordinates of the image's parent node, and `parentToObject` converts
+// them to those of the object.
 ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const std::string& layer,
-                                           const Affine& containerToObject, const Rect& imageArea) const {
-  const float containerScale = std::hypot(containerToObject.a, containerToObject.b);
-  const float pixelsPerUnit = maxPixelsPerUnit * containerScale;
+                                           const Affine& parentToObject, const Rect& imageArea) const {
+  const float parentScale = std::hypot(parentToObject.a, parentToObject.b);
+  const float pixelsPerUnit = maxPixelsPerUnit * parentScale;
   ImageVisibility visibility;
   visibility.sizeOnScreen = {std::abs(imageArea.width) * pixelsPerUnit,
                              std::abs(imageArea.height) * pixelsPerUnit};
   // If the visible area is unknown, the whole image counts as visible.
   const Rect* visibleArea = FindVisibleArea(objectID, layer);
-  if (visibleArea) visibility.area = ToImageCoordinates(*visibleArea, containerToObject, imageArea);
+  if (visibleArea) visibility.area = ToImageCoordinates(*visibleArea, parentToObject, imageArea);
   return visibility;
 }
 

@@ -18,12 +18,11 @@ class VisibleAreas {
 
   static VisibleAreas Predict(const Scene& scene, const CommandList& commands);
 
-  /// Returns the visible part of an image, and the size in pixels at which the whole image appears. The image
-  /// is drawn on `layer` and belongs to the scene object `objectID`. `imageArea`: the image's position and
-  /// size in its container. `containerToObject`: the transform from the coordinates of this container to
-  /// those of the object.
+  /// Returns the part of an image that will be visible, and the size in pixels at which the whole image will
+  /// appear. `imageArea` is in the coordinates of the image's parent node, and `parentToObject` converts them
+  /// to those of the scene object.
   ImageVisibility VisibilityOf(const std::string& objectID, const std::string& layer,
-                               const Affine& containerToObject, const Rect& imageArea) const;
+                               const Affine& parentToObject, const Rect& imageArea) const;
 
  private:
   const Rect* FindVisibleArea(const std::string& objectID, const std::string& layer) const;

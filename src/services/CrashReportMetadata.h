@@ -12,7 +12,7 @@ enum class SuspendState { Running, PausedWithoutSave, Pausing, Paused, Resuming 
 
 // Short codes in crash reports, which show what the application was doing.
 
-/// Values of `SetSignInState`: progress of the sign-in to the device's game services. After a successful
+/// Values of `SetSignInState`: progress of the sign-in to the platform's game services. After a successful
 /// sign-in, the value is the beginning of the player's id instead.
 namespace SignInState {
 constexpr std::string_view Initializing = "in", Initialized = "pr", SigningIn = "au", NoLocalUser = "ln",

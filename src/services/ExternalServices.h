@@ -22,7 +22,7 @@ class CrashReports {
   virtual void SetValue(const std::string& /*key*/, const std::string& /*value*/) {}
 };
 
-/// The device's game services, where players have one account for all their games.
+/// The platform's game services, where players have one account for all their games.
 class PlatformGameServices {
  public:
   struct LocalUser {

@@ -12,10 +12,10 @@ namespace Plotvane {
 
 /// The player's account. Two random ids are its user name and password on the game's server. They are stored
 /// twice, in the settings and in the file "ug", so that the account isn't lost with one of them. Also signs
-/// in to the device's game services.
+/// in to the platform's game services.
 class PlayerIdentity {
  public:
-  /// `gameServicesId`: the game's id in the device's game services. If empty, they aren't used.
+  /// `gameServicesId`: the game's id in the platform's game services. If empty, they aren't used.
   PlayerIdentity(Settings& settings, const LocalFileStore& files, PlatformGameServices& gameServices,
                  std::string gameServicesId, CrashReportMetadata& crashData);
 
@@ -34,12 +34,12 @@ class PlayerIdentity {
   bool StoreCredentials();
 
   using SignInCallback = std::function<void(std::optional<std::string> playerId)>;
-  /// Signs in to the device's game services. Calls `onFinished` with the player's id, or without a value if
+  /// Signs in to the platform's game services. Calls `onFinished` with the player's id, or without a value if
   /// the sign-in fails.
   void SignIn(SignInCallback onFinished);
 
  private:
-  /// Whether this game is configured to use the device's game services.
+  /// Whether this game is configured to use the platform's game services.
   bool UsesGameServices() const { return !gameServicesId.empty(); }
   void InitializePlatformGameServices();
   void FinishSignIn(bool success, const SignInCallback& onFinished);

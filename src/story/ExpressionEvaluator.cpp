@@ -107,14 +107,14 @@ bool ExpressionEvaluator::Compare(std::string_view condition) const {
   return IsWithinLengthLimit(condition) && EvaluateCondition(condition);
 }
 
-// Evaluates comparisons that are joined by `||` and `&&`: `a == 1 && b == 2 || c`.
+// Evaluates a condition in one of two ways:
 //
-// A condition that has parentheses but no quotes is evaluated as a single arithmetic expression instead.
-// Comparisons then have the lowest precedence: `a==1 && (b==2)` means `a == (1 && (b==2))`. Existing stories
-// rely on this.
+// - A condition with parentheses but without quotes is a single arithmetic expression. Comparisons have the
+//   lowest precedence in it: `a==1 && (b==2)` means `a == (1 && (b==2))`. Existing stories rely on this.
+// - Any other condition is split at its first `||`, or at its first `&&` if it has no `||`. Each part is then
+//   evaluated by the same rules: `a == 1 && b == 2 || c` becomes `a == 1 && b == 2` and `c`.
 //
-// In a condition with quotes, parentheses can't group comparisons: `(a == "x" || b) && c` is split at `||`,
-// although that is within the parentheses.
+// The second way ignores parentheses: `(a == "x" || b) && c` becomes `(a == "x"` and `b) && c`.
 bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   if (text.empty()) return false;
   const bool hasParentheses = text.find('(') != text.npos;

@@ -27,7 +27,8 @@ class EngineVideoBackend : public NativeVideoPlayer::IBackend {
   void Release() override;
 
  private:
-  /// Opens a temporary copy of the file that has the extension ".mp4". Returns false if that fails.
+  /// Copies the file to a temporary one with the extension ".mp4", and opens the copy. Returns false if the
+  /// file can't be copied.
   bool OpenCopy(const std::string& path, bool loop);
   void OnDownloaded(const HttpResponse& response, bool loop);
   void Open(const std::filesystem::path& file, bool loop);

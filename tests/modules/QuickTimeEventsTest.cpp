@@ -49,7 +49,7 @@ struct QuickTimeTest : testing::Test {
     return engine.CurrentStateID();
   }
   void PlayFrame(bool isPressed) {
-    engine.StepFrame({.seconds = SecondsPerFrame, .spacePressed = isPressed});
+    engine.StepFrame({.seconds = SecondsPerFrame, .continuePressed = isPressed});
   }
 
   FileSystemResourceProvider provider{"/nowhere"};
@@ -87,9 +87,9 @@ TEST_F(QuickTimeTest, IgnoresPressesOutsideScreenAndCountsOnePerFrame) {
                    .pointerY = 0,
                    .pointerPressed = true,
                    .pointerOverUi = true,
-                   .spacePressed = true};
+                   .continuePressed = true};
   engine.StepFrame(input);
-  input.spacePressed = false;
+  input.continuePressed = false;
   engine.StepFrame(input);
   const float outsideScreen = 100;
   input.pointerX = outsideScreen;

@@ -314,8 +314,8 @@ void Texture::LogRejectedImage(const Image& image, const std::string& reason) co
 
 // Swaps the pixels with another texture. Everything that uses this texture then shows the new pixels.
 void Texture::SwapPixels(Texture& other) {
-  // An OpenGL texture includes its wrap mode and filter. This texture gets the OpenGL texture of `other`
-  // below, so give that one the same settings first. Otherwise, the settings of this texture would change.
+  // The wrap mode and the filter are stored in the OpenGL texture. Apply those of this texture to `other`
+  // before the swap, so that this texture keeps them.
   other.SetWrap(wrap);
   other.SetFilter(filter);
   std::swap(handle, other.handle);
@@ -331,8 +331,8 @@ void Texture::SwapPixels(Texture& other) {
   std::swap(contentVersion, other.contentVersion);
 }
 
-// Uploads pixels to a part of the texture that isn't visible on the screen yet, such as the area of a new
-// letter. So nothing has to be redrawn.
+// Replaces the pixels of a region that no draw call has used yet, such as the space for a new glyph. Doesn't
+// trigger a redraw.
 void Texture::UpdateRegion(int x, int y, const Image& region) {
   const PixelFormatGl gl = ToGlFormat(region.format, AllowsBgraStorage(width, height, hasMipmaps));
   const bool hasMatchingFormat = region.format == format && !gl.IsCompressed() && IsComplete(region);

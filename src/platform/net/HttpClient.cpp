@@ -127,7 +127,8 @@ int SetSocketOptions(void* userData, curl_socket_t socket, curlsocktype) {
 /// Sets up the libcurl handle for `request`. Returns false and sets the response's error if a header is
 /// invalid.
 bool Transfer::Prepare(const HttpClient::Options& options) {
-  // Clear the previous response: a follow-up request uses the same transfer.
+  // Clear the previous response: if `HttpRequest::inspect` returns a follow-up request, that request reuses
+  // this transfer.
   response = {};
   hasAllHeaders = false;
   if (!BuildHeaderLines()) return false;

@@ -140,17 +140,11 @@ bool ReadLayoutSetting(const Attribute& attribute, LayoutSettings& settings) {
   return false;
 }
 
-// Attributes whose names in layout files differ from those of the fields that they set.
-constexpr std::string_view BottomFillAttribute = "fill-below";
-constexpr std::string_view BlocksPointerAttribute = "blocks";
-constexpr std::string_view InputDelayAttribute = "settles";
-constexpr std::string_view DefaultControlAttribute = "main";
-
 /// Reads the attributes for the background of an element. Returns false for all others.
 bool ReadBackgroundSetting(const Attribute& attribute, Background& background) {
   const std::string_view key = attribute.name;
   if (key == "fill") return Assign(background.fill, attribute.AsColor());
-  if (key == BottomFillAttribute) return Assign(background.bottomFill, attribute.AsColor());
+  if (key == "fill-below") return Assign(background.bottomFill, attribute.AsColor());
   if (key == "radius") return Assign(background.radius, attribute.AsNumber());
   if (key == "border") return Assign(background.border, attribute.AsColor());
   if (key == "border-width") return Assign(background.borderWidth, attribute.AsNumber());
@@ -192,9 +186,9 @@ bool Element::ReadVisibilityAttribute(const Attribute& attribute) {
 // Reads the attributes that define how the element reacts to input. Returns false for all others.
 bool Element::ReadInputAttribute(const Attribute& attribute) {
   if (attribute.name == "enabled") return Assign(enabled, attribute.AsBool());
-  if (attribute.name == BlocksPointerAttribute) return Assign(blocksPointer, attribute.AsBool());
-  if (attribute.name == InputDelayAttribute) return Assign(inputDelay, attribute.AsNumber());
-  if (attribute.name == DefaultControlAttribute) return Assign(isDefaultControl, attribute.AsBool());
+  if (attribute.name == "blocks") return Assign(blocksPointer, attribute.AsBool());
+  if (attribute.name == "settles") return Assign(inputDelay, attribute.AsNumber());
+  if (attribute.name == "main") return Assign(isDefaultControl, attribute.AsBool());
   return false;
 }
 

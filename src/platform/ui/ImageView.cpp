@@ -61,7 +61,7 @@ void ImageView::PaintTexture(ElementPainter& painter) const {
   painter.DrawTexture(texture, area, uv, background.radius, color);
 }
 
-// Reads the attributes that only images have. Returns false for all others.
+// Reads the attributes that images have in addition to those of all elements. Returns false for others.
 bool ImageView::ReadOwnAttribute(const Attribute& attribute) {
   if (attribute.name == "picture") return Assign(texture, attribute.AsTexture());
   if (attribute.name == "color") return Assign(color, attribute.AsColor());

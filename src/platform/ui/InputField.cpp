@@ -156,7 +156,7 @@ bool InputField::OnKey(EditKey key) {
     if (isAllSelected) CopyAll();
     return true;
   }
-  // All other keys end the selection, also those that only move the caret.
+  // All other keys clear the selection, even those that only move the caret.
   const bool wasAllSelected = std::exchange(isAllSelected, false);
   if (key == EditKey::Enter) return HandleEnterKey();
   const std::string previousText = text;
@@ -165,8 +165,7 @@ bool InputField::OnKey(EditKey key) {
   return isHandled;
 }
 
-// Handles a key that was pressed while nothing was selected. Returns false if text fields don't handle
-// this key.
+// Handles the keys that edit the text or move the caret, if nothing was selected. Returns false for others.
 bool InputField::HandleKeyWithoutSelection(EditKey key) {
   switch (key) {
     case EditKey::Backspace:
@@ -197,8 +196,8 @@ bool InputField::HandleKeyWithoutSelection(EditKey key) {
   }
 }
 
-// Handles a key that was pressed while the whole text was selected. Returns false if text fields don't
-// handle this key.
+// Handles the keys that edit the text or move the caret, if the whole text was selected. Returns false for
+// others.
 bool InputField::HandleKeyWithSelection(EditKey key) {
   switch (key) {
     case EditKey::Backspace:
@@ -364,7 +363,7 @@ void InputField::PaintCaret(ElementPainter& painter, Vec2 textOrigin, float care
   painter.FillBox({x, bottom, CaretWidth, fontSize * CaretHeight}, accent, CaretRadius);
 }
 
-// Reads the attributes that only text fields have. Returns false for all others.
+// Reads the attributes that text fields have in addition to those of all elements. Returns false for others.
 bool InputField::ReadOwnAttribute(const Attribute& attribute) {
   const std::string_view key = attribute.name;
   if (key == "text") {

@@ -78,7 +78,7 @@ Rect Transposed(const Rect& rect) {
 /// The elements that aren't covered by an overlay.
 struct ReachableElements {
   std::vector<Element*> elements;  ///< from front to back
-  /// The overlay that covers all other elements. Null if there is none.
+  /// The overlay that blocks input to everything behind it. Null if there is none.
   Element* overlay = nullptr;
 };
 
@@ -96,8 +96,8 @@ void CollectReachable(Element& element, const Rect& screen, ReachableElements& r
   if (isOverlay) reachable.overlay = &element;
 }
 
-/// Finds the elements that the keyboard can reach: if an overlay covers the screen, only those of the
-/// overlay.
+/// Finds the elements that the keyboard can reach: if an overlay covers the screen, only the overlay with its
+/// contents and everything in front of it.
 ReachableElements FindReachableElements(Element& root) {
   ReachableElements reachable;
   CollectReachable(root, root.Bounds(), reachable);
@@ -130,8 +130,8 @@ bool CanScrollVertically(const Element& element) {
   return element.AcceptsDrag({0, 1}) || element.AcceptsDrag({0, -1});
 }
 
-/// Returns the first view that can scroll and contains none of the controls, or null. The arrow keys scroll
-/// such a view. In other views, they select a control, and the view scrolls to it.
+/// Returns the first view that can scroll and contains none of the controls, or null. The Up and Down keys
+/// scroll such a view. In other views, they select a control, and the view scrolls to it.
 Element* FindScrollViewWithoutControls(const std::vector<Element*>& elements,
                                        const std::vector<Element*>& controls) {
   for (Element* element : elements) {
@@ -214,7 +214,7 @@ void Scroll(Element& view, float distance) {
       {.phase = PointerEvent::Phase::Wheel, .position = view.Bounds().Center(), .movement = {0, distance}});
 }
 
-/// Scrolls with the Up or Down key. Returns false if the view has reached its end in this direction.
+/// Scrolls with an arrow key. Returns false if the view can't scroll further in this direction.
 bool ScrollByKey(Element& view, Vec2 direction) {
   const Vec2 contentMovement = direction * -1;  // the Down key moves the content up
   if (!view.AcceptsDrag(contentMovement)) return false;
@@ -294,15 +294,15 @@ void KeyboardNavigation::UpdateSelection() {
   Select(nullptr);
 }
 
-// Selects a control of the topmost overlay, after the overlay has opened or another one above it has closed.
+// Selects a control of the topmost overlay, if possible one that was selected before.
 void KeyboardNavigation::MoveSelectionToOverlay(const Scope& scope) {
-  // Store the previous selection, so that it can be restored when the topmost overlay closes.
+  // The keyboard can't reach the selected control any more. Store it, so that it can be selected again later.
   if (!selected.expired()) selectionsBelowOverlays.push_back(selected);
   const bool isRestored = RestoreSelection(scope);
   if (!isRestored) Select(FindControlToSelectInOverlay(scope));
 }
 
-// Returns the control to select in a new overlay: the checked radio button of a group, the default control
+// Returns the control to select in an overlay: the checked radio button of a group, the default control
 // (such as "OK") or the first control. Returns null to select nothing.
 Element* KeyboardNavigation::FindControlToSelectInOverlay(const Scope& scope) const {
   if (Element* const initial = FindInitialControl(scope)) return initial;
@@ -313,8 +313,8 @@ Element* KeyboardNavigation::FindControlToSelectInOverlay(const Scope& scope) co
   return scope.controls.front();
 }
 
-// After an overlay has closed, selects the control that was selected before it opened. Returns false if there
-// is none.
+// Selects the most recent of the stored controls that the keyboard can reach, for example after a dialog has
+// closed. Returns false if there is none.
 bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   // Begin with the control that was selected last.
   for (std::size_t i = selectionsBelowOverlays.size(); i-- > 0;) {
@@ -350,8 +350,8 @@ bool KeyboardNavigation::HandleTabKey(bool isBackwards) {
   return true;
 }
 
-// Scrolls a view without controls, such as a long text. If there is none or its end is reached, selects the
-// nearest control in this direction, if any. Returns false if nothing has scrolled and there are no controls.
+// Scrolls a view without controls, such as a long text. If that isn't possible, selects the nearest control
+// in this direction, if any. Returns false if nothing has scrolled and there are no controls.
 bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
   const Scope scope = FindCurrentScope();
   Element* const view = scope.scrollViewWithoutControls;
@@ -452,9 +452,7 @@ bool KeyboardNavigation::HandleContinueKey() {
   return true;
 }
 
-// Returns the element of an overlay that Space or Enter activates if nothing is selected: the overlay itself
-// if it reacts to taps, or its only control. Returns null if there are several controls, or if the arrow keys
-// can scroll the overlay.
+// Returns the element that Space activates while an overlay is open, or null if there is none.
 Element* KeyboardNavigation::FindContinueKeyTarget(const Scope& scope) {
   if (scope.overlay->isDefaultControl) return scope.overlay;
   const bool hasSingleControl = scope.controls.size() == 1;  // such as the "OK" button of a message

@@ -69,8 +69,8 @@ class KeyboardNavigation {
   Element& root;
   std::weak_ptr<Element> selected;
   bool isActive = false;  ///< true from the first navigation key until `Stop`
-  /// Stack of the controls that were selected when an overlay covered them. They are selected again when that
-  /// overlay closes.
+  /// Stack of the controls that were selected when an overlay covered them. They can be selected again when
+  /// that overlay closes.
   std::vector<std::weak_ptr<Element>> selectionsBelowOverlays;
 };
 

@@ -157,7 +157,7 @@ void Text::Paint(ElementPainter& painter) const {
   PaintChildren(painter);
 }
 
-// Reads the attributes that only texts have. Returns false for all others.
+// Reads the attributes that texts have in addition to those of all elements. Returns false for others.
 bool Text::ReadOwnAttribute(const Attribute& attribute) {
   const std::string_view key = attribute.name;
   if (key == "text") {

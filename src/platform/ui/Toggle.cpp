@@ -97,7 +97,7 @@ void Toggle::PaintSwitch(ElementPainter& painter, Background trackStyle) const {
   painter.DrawBackground({.fill = knobColor, .radius = knobSize / 2, .shadow = KnobShadow}, knob);
 }
 
-// Reads the attributes that only toggles have. Returns false for all others.
+// Reads the attributes that toggles have in addition to those of all elements. Returns false for others.
 bool Toggle::ReadOwnAttribute(const Attribute& attribute) {
   if (attribute.name == "on") {
     isOn = attribute.AsBool();

@@ -39,7 +39,7 @@ ClipDecoder::~ClipDecoder() {
 void ClipDecoder::Cancel() {
   const std::lock_guard lock(mutex);
   isClosing = true;
-  changed.notify_all();
+  stateChanged.notify_all();
 }
 
 void ClipDecoder::Close() {
@@ -57,42 +57,42 @@ bool ClipDecoder::IsPrepared() const {
 
 void ClipDecoder::WaitUntilPrepared() const {
   std::unique_lock lock(mutex);
-  changed.wait(lock, [this] { return isPrepared; });
+  stateChanged.wait(lock, [this] { return isPrepared; });
 }
 
 bool ClipDecoder::ReplaceFrameIfDue(double& playbackSeconds, Image& frame) {
   const std::lock_guard lock(mutex);
-  const bool hasChanged = PopLatestDueFrame(playbackSeconds, frame);
+  const bool hasNewFrame = PopLatestDueFrame(playbackSeconds, frame);
   const bool isTooSlow = decodedFrames.empty() && !hasEnded;
   if (isTooSlow) playbackSeconds = std::min(playbackSeconds, shownUntil);
-  return hasChanged;
+  return hasNewFrame;
 }
 
 bool ClipDecoder::WaitForFrame(double playbackSeconds, Image& frame) {
   std::unique_lock lock(mutex);
-  bool hasChanged = PopLatestDueFrame(playbackSeconds, frame);
+  bool hasNewFrame = PopLatestDueFrame(playbackSeconds, frame);
   // Wait only while the queue is empty: a frame that is left in it isn't due yet, and neither are later ones.
   while (decodedFrames.empty() && !hasEnded) {
-    changed.wait(lock, [this] { return !decodedFrames.empty() || hasEnded; });
-    if (PopLatestDueFrame(playbackSeconds, frame)) hasChanged = true;
+    stateChanged.wait(lock, [this] { return !decodedFrames.empty() || hasEnded; });
+    if (PopLatestDueFrame(playbackSeconds, frame)) hasNewFrame = true;
   }
-  return hasChanged;
+  return hasNewFrame;
 }
 
 /// Removes all frames that are due at `playbackSeconds` from the queue, and moves the latest of them to
 /// `frame`. Returns false if none is due. The caller must hold `mutex`.
 bool ClipDecoder::PopLatestDueFrame(double playbackSeconds, Image& frame) {
-  bool hasChanged = false;
+  bool hasNewFrame = false;
   while (!decodedFrames.empty() && decodedFrames.front().start <= playbackSeconds) {
     DecodedFrame& dueFrame = decodedFrames.front();
     reusableImages.push_back(std::move(frame));
     frame = std::move(dueFrame.image);
     shownUntil = dueFrame.end;
     decodedFrames.pop_front();
-    hasChanged = true;
+    hasNewFrame = true;
   }
-  if (hasChanged) changed.notify_all();
-  return hasChanged;
+  if (hasNewFrame) stateChanged.notify_all();
+  return hasNewFrame;
 }
 
 void ClipDecoder::Restart() {
@@ -102,7 +102,7 @@ void ClipDecoder::Restart() {
   shownUntil = 0;
   hasEnded = false;
   shouldRestart = true;
-  changed.notify_all();
+  stateChanged.notify_all();
 }
 
 // --- Functions that run on the decoder's thread
@@ -116,10 +116,11 @@ void ClipDecoder::Run() {
   }
   const std::lock_guard lock(mutex);
   isPrepared = hasEnded = true;
-  changed.notify_all();
+  stateChanged.notify_all();
 }
 
-/// Decodes the video, but only a few frames ahead of playback. Starts again when the clip is restarted.
+/// Decodes the video a few frames ahead of playback. Looping clips have no end. At the end of other clips,
+/// waits until `Restart` is called.
 void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
   FrameConverter converter;
   while (true) {
@@ -145,7 +146,7 @@ void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
 void ClipDecoder::WaitUntilFrameIsNeeded() {
   std::unique_lock lock(mutex);
   const auto isFrameNeeded = [this] { return !hasEnded && decodedFrames.size() < MaxDecodedFrames; };
-  changed.wait(lock, [&] { return isClosing || isFrameNeeded(); });
+  stateChanged.wait(lock, [&] { return isClosing || isFrameNeeded(); });
 }
 
 /// Creates the texture with the first frame. Doing this on the main thread would block it for too long.
@@ -162,7 +163,7 @@ void ClipDecoder::AddFrame(DecodedFrame decoded) {
   if (shouldRestart) return;
   decodedFrames.push_back(std::move(decoded));
   isPrepared = true;
-  changed.notify_all();
+  stateChanged.notify_all();
 }
 
 /// Called when there is no further frame. Does nothing if the clip was restarted in the meantime.
@@ -171,7 +172,7 @@ void ClipDecoder::MarkAsEnded() {
   if (shouldRestart) return;
   if (!isPrepared) error = "no video frame can be displayed";
   isPrepared = hasEnded = true;
-  changed.notify_all();
+  stateChanged.notify_all();
 }
 
 /// Returns an image that isn't needed any more, so that its memory can be reused. Returns an empty image if

@@ -93,7 +93,7 @@ class ClipDecoder {
   /// Protects the following members, which both threads use.
   mutable std::mutex mutex;
   /// Notified when one of the following members has changed.
-  mutable std::condition_variable changed;
+  mutable std::condition_variable stateChanged;
   std::deque<DecodedFrame> decodedFrames;
   /// Images that aren't needed any more. Their memory is reused.
   std::vector<Image> reusableImages;

@@ -228,6 +228,7 @@ class VideoSound::Reader : public AudioReader {
   bool hasEnded = false;
 };
 
+// The length is `Endless` because the reader returns silence after the end of the file.
 VideoSound::VideoSound(std::unique_ptr<Reader> newReader)
     : AudioClip(/*name=*/"", OutputRate, /*channels=*/2, /*frames=*/Endless),
       sharedState(newReader->sharedState),
@@ -237,7 +238,7 @@ VideoSound::~VideoSound() = default;
 
 std::shared_ptr<VideoSound> VideoSound::Open(const std::filesystem::path& file,
                                              const std::atomic<bool>& isCanceled) {
-  std::string ignoredError;  // many videos have no audio
+  std::string ignoredError;  // a video without audio isn't an error
   auto stream = MediaStream::Open(file, MediaStream::Kind::Audio, isCanceled, ignoredError);
   if (!stream) return nullptr;
   return std::shared_ptr<VideoSound>(new VideoSound(std::make_unique<Reader>(std::move(stream))));

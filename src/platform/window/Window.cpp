@@ -224,7 +224,7 @@ struct Window::State {
 
 // Creates the window and its graphics device. Returns null on failure; `error` then receives the reason.
 std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& error) {
-  ConfigureMemoryAllocation();
+  ConfigureMemoryAllocation();  // makes software rendering faster
   auto state = std::make_unique<State>();
   state->headless = options.headless || IsHeadlessDriver(SDL_getenv("SDL_VIDEODRIVER"));
   error = StartVideo(state->headless);

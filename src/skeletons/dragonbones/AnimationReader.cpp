@@ -433,7 +433,7 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
 std::vector<std::uint16_t> ArmatureReader::ReadDrawOrder(const Json& frame) {
   const std::vector<std::pair<int, int>> moves = ReadSlotMoves(frame);
   if (moves.empty()) return {};
-  // Throws if the animations of the file are too large.
+  // Throws if the animations of the armature are too large.
   sizeLimit.AddValues(skeleton.slots.size());
   std::vector<std::uint16_t> slots = ReorderSlots(skeleton.slots.size(), moves);
   Expect(!slots.empty(), "a draw order moves a slot out of range or two slots to the same position");

@@ -192,6 +192,7 @@ void DragonbonesLoader::Load(const ResourceKey& key, std::function<void()> onFin
     onFinished();
   });
   const std::string skeletonPath = key[0];
+  // `load` keeps itself alive until it has finished.
   const auto load =
       std::make_shared<CharacterLoad>(media, cache->GetFiles(media.provider), std::move(atlasList), onDone);
   load->Start(skeletonPath);

@@ -30,8 +30,8 @@ void DynamicImage::OnVisibilityChanged(bool shown) {
   SetTexture(texture ? texture : graphics.BlackTexture());
 }
 
-// Applies an attribute of a layout file. Returns false if images have no attribute of this name.
-bool DynamicImage::ReadAttributeIfKnown(const Ui::Attribute& attribute) {
+// Reads the attributes that images have in addition to those of all elements. Returns false for others.
+bool DynamicImage::ReadOwnAttribute(const Ui::Attribute& attribute) {
   if (attribute.name == "path") {
     path = attribute.value;
     return true;
@@ -40,7 +40,7 @@ bool DynamicImage::ReadAttributeIfKnown(const Ui::Attribute& attribute) {
     fit = attribute.AsBool() ? Fit::Contain : Fit::Stretch;
     return true;
   }
-  return ImageView::ReadAttributeIfKnown(attribute);
+  return ImageView::ReadOwnAttribute(attribute);
 }
 
 }  // namespace Plotvane

@@ -50,8 +50,8 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
   backlog.emplace(*backlogRoot, layoutErrors);
   modal.emplace(*dialogsRoot);
   tapEffect->SetActive(false);
-  // After a quick-time event, the player may still be tapping. `tapBlocker` blocks these taps until its input
-  // delay is over.
+  // After a quick-time event, the player may still be tapping. `tapBlocker` blocks these taps for a short
+  // time: its input delay, which the layout sets.
   tapBlocker->onFrame = [this](float) {
     if (tapBlocker->IsInputDelayOver()) tapBlocker->SetActive(false);
   };

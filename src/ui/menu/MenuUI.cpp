@@ -134,7 +134,7 @@ void MenuUI::Open(Screen screen, bool hasBackButton, bool closable) {
   screens->SetActive(true);
   // Hide the offers: in landscape, the menu screen would cover them only partly.
   offers->SetActive(false);
-  // If the player can't close the menu, cover the scene and show a welcome screen.
+  // A menu that can't be closed has no story behind it: show a backdrop and a welcome view instead.
   backdrop->SetActive(!closable);
   welcome->SetActive(!closable);
   screenElement.SetActive(true);

@@ -13,8 +13,8 @@ constexpr float CopiedNoticeSeconds = 1.5f;
 
 }  // namespace
 
-// Finds the elements of the settings screen in its layout. The owner connects them afterwards, with
-// `SetSlider` and similar functions.
+// Finds the elements of the settings screen in its layout. The owner then sets the values and handlers
+// of the controls, with `SetSlider` and similar functions.
 SettingsUI::SettingsUI(Ui::Element& screen, std::string& layoutErrors) {
   layoutErrors += Ui::Binder(screen)
                       .Bind("gameSettings", gameSection)

@@ -82,8 +82,8 @@ void Reel::Paint(Ui::ElementPainter& painter) const {
   if (symbolsPerFrame > MinBlurredMovement) {
     // Draw the reel at several positions between this frame and the previous one.
     for (int copy = 0; copy < BlurCopies; ++copy) {
-      const float turnsBack = frameMovement * static_cast<float>(copy) / BlurCopies;
-      DrawSymbols(painter, position - turnsBack, BlurCopyOpacity);
+      const float offsetInTurns = frameMovement * static_cast<float>(copy) / BlurCopies;
+      DrawSymbols(painter, position - offsetInTurns, BlurCopyOpacity);
     }
   } else {
     DrawSymbols(painter, position, /*opacity=*/1);

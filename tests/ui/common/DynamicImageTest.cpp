@@ -63,5 +63,14 @@ TEST_F(DynamicImageTest, IsBlackIfFileIsMissingOrInvalid) {
   EXPECT_EQ(Show("layouts/menu.xml").GetTexture(), Black());
 }
 
+TEST_F(DynamicImageTest, RejectsDifferentPathForLandscape) {
+  layouts.AddElementType("dynamic-image",
+                         [&] { return std::make_shared<DynamicImage>(window->GetGraphics()); });
+  std::string error;
+  EXPECT_TRUE(layouts.ReadText("<dynamic-image path='icons/back.png'/>", "test", error)) << error;
+  EXPECT_FALSE(layouts.ReadText("<dynamic-image landscape.path='icons/back.png'/>", "test", error));
+  EXPECT_THAT(error, testing::HasSubstr("only sizes and positions"));
+}
+
 }  // namespace
 }  // namespace Plotvane
