@@ -56,6 +56,7 @@ endfunction()
 # Lets a program use tests/DemoServer.h, which starts the local game server.
 function(plotvane_needs_server name)
   add_dependencies(${name} demo-server story-files)
+  target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/DemoServer.cpp)
   target_link_libraries(${name} PRIVATE Lib::HTTPLIB Lib::SSL)
   target_compile_definitions(${name} PRIVATE DEMO_SERVER="$<TARGET_FILE:demo-server>"
     SAMPLE_PACKAGE="${CMAKE_BINARY_DIR}/story/package")
@@ -71,10 +72,12 @@ endfunction()
 
 # plotvane_test(USES story PARTS 4 TIMEOUT 600)
 # Adds a test program with the sources of the current folder of tests/. It runs without a screen and a sound device.
-# The definition TEST_DATA is the path of the subfolder "data". Helpers for several test programs are in tests/.
+# The definition TEST_DATA is the path of the subfolder "data". Headers for several test programs are in tests/.
+# HELPERS lists sources that tests in other folders use too. They form a library: tests with
+# "USES test-nodes-helpers" can include "nodes/SceneFixture.h".
 # PARTS splits a slow program into several processes that run in parallel. TIMEOUT is in seconds.
 function(plotvane_test)
-  cmake_parse_arguments(ARG "" "TIMEOUT;PARTS" "USES;LIBS" ${ARGN})
+  cmake_parse_arguments(ARG "" "TIMEOUT;PARTS" "USES;LIBS;HELPERS" ${ARGN})
   file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/tests ${CMAKE_CURRENT_SOURCE_DIR})
   string(REPLACE "/" "-" name ${path})
   if(NOT ARG_TIMEOUT)
@@ -84,6 +87,14 @@ function(plotvane_test)
     set(ARG_PARTS 1)
   endif()
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  if(ARG_HELPERS)
+    list(TRANSFORM ARG_HELPERS PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+    list(REMOVE_ITEM sources ${ARG_HELPERS})
+    add_library(test-${name}-helpers STATIC ${ARG_HELPERS})
+    target_link_libraries(test-${name}-helpers PUBLIC ${ARG_USES} ${ARG_LIBS} GTest::gmock)
+    target_include_directories(test-${name}-helpers PUBLIC ${CMAKE_SOURCE_DIR}/tests)
+    set(ARG_USES test-${name}-helpers)
+  endif()
   add_executable(test-${name} ${sources})
   target_link_libraries(test-${name} PRIVATE ${ARG_USES} ${ARG_LIBS} GTest::gmock GTest::gtest_main)
   target_include_directories(test-${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)

@@ -64,7 +64,7 @@ class Gate {
     open += requestCount;
     changed.notify_all();
   }
-  int BlockedRequestCount() {
+  int WaitingRequestCount() {
     std::lock_guard lock(mutex);
     return waiting;
   }

@@ -48,8 +48,8 @@ ErrorMessage AppController::CreateScreens() {
   // Each screen covers the ones created before it.
   menuUI = MenuUI::Create(stage->canvas, stage->texts, stage->scheduler, clock, error);
   if (!menuUI) return error;
-  stage->canvas.AddBackHandler(menuUI->MinigameLayer(),
-                               [this] { return minigame && minigame->HandleBackKey(); });
+  stage->canvas.AddBackKeyHandler(menuUI->MinigameLayer(),
+                                  [this] { return minigame && minigame->HandleBackKey(); });
   loading = LoadingUI::Create(stage->canvas, stage->texts, stage->scheduler, error);
   if (!loading) return error;
   loading->SetVersion(DeviceInfo::GetVersionName());

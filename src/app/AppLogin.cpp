@@ -32,9 +32,9 @@ void AppController::ApplyUserStatus(const GameService::UserStatus& status) {
 }
 
 Task<> AppController::ApplyStatusAndShowReward(GameService::UserStatus statusAfterReward) {
-  const int wonPoints = menu->CountWonPoints(statusAfterReward);
+  const int earnedPoints = menu->CalculateEarnedPoints(statusAfterReward);
   ApplyUserStatus(statusAfterReward);
-  co_await menu->ShowWonPoints(wonPoints);
+  co_await menu->ShowEarnedPoints(earnedPoints);
 }
 
 }  // namespace Plotvane

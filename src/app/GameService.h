@@ -200,7 +200,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
 
   // Functions for the log-in and the story package
 
-  std::string LoadConstantsVersion();
+  std::string LoadCachedGameConstantsVersion();
   void ApplyLoginResponse(const Records::LoginResponse& response);
   void StoreLanguagesAndBanners(const Records::LoginResponse& response);
   void StoreConstants(const Records::Pairs<OptionalText>& serverConstants);
@@ -230,7 +230,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
   template <class Response>
   Task<Result<Response>> SendAfterPendingProgressChanges(Task<Result<Response>> request);
   Task<Result<Records::LoadGameProgressResponse>> RequestProgress(int serverEpisodeId);
-  Task<Result<Records::LoadGameProgressResponse>> RequestProgressAfterFileList(int serverEpisodeId);
+  Task<Result<Records::LoadGameProgressResponse>> WaitForFileListThenRequestProgress(int serverEpisodeId);
   Task<Result<Records::LoadGameProgressResponse>> FetchProgress(int serverEpisodeId);
   Result<StoryPackage::Episode> FindPlayableEpisode(const std::string& episodeId) const;
   std::optional<Records::ProgressRecord> FindServerSave(
@@ -246,9 +246,9 @@ class GameService : public GameServiceRecords, private Payments::Account {
   bool IsUploaded(const SaveData& save, const Records::ProgressRecord& serverSave) const;
   /// Uploads a save with a new revision, even if its content equals the last one.
   Task<Result<>> UploadNewSave(SaveData save);
-  Task<Result<>> UploadSave(SaveData save, int revision);
-  /// Converts a save to the server's format. `revision`: see `SaveVersions`.
-  ApiClient::ProgressPosition ToProgressPosition(const SaveData& save, int revision) const;
+  Task<Result<>> UploadSave(SaveData save, int saveRevision);
+  /// Converts a save to the server's format. `saveRevision`: see `SaveVersions`.
+  ApiClient::ProgressPosition ToProgressPosition(const SaveData& save, int saveRevision) const;
 
   using Variables = std::map<std::string, std::string>;
   SaveData CreateSaveAtChapterStart(const std::optional<std::string>& chapterId, const SaveData& previous,
@@ -274,7 +274,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
   Task<Result<std::optional<std::string>>> FindCommandByLegacyNumber(std::string chapterPath,
                                                                      int legacyNumber);
   using CommandIdsByNumber = std::map<int, std::string>;
-  Task<Result<CommandIdsByNumber>> DownloadLegacyCommandNumbers(std::string chapterPath);
+  Task<Result<CommandIdsByNumber>> DownloadCommandIdsByLegacyNumber(std::string chapterPath);
 
   // Functions for products and payments
 

@@ -84,7 +84,7 @@ void GameService::MoveSaveToChapter(SaveData& save, const StoryPackage::ChapterP
 // this command, returns the ID of the next one, or nothing if there is none.
 Task<Result<std::optional<std::string>>> GameService::FindCommandByLegacyNumber(std::string chapterPath,
                                                                                 int legacyNumber) {
-  const Result<CommandIdsByNumber> commandIds = co_await DownloadLegacyCommandNumbers(chapterPath);
+  const Result<CommandIdsByNumber> commandIds = co_await DownloadCommandIdsByLegacyNumber(chapterPath);
   if (!commandIds) co_return tl::unexpected(commandIds.error());
   const auto sameOrNextCommand = commandIds->lower_bound(legacyNumber);
   if (sameOrNextCommand == commandIds->end()) co_return std::nullopt;
@@ -96,7 +96,7 @@ Task<Result<std::optional<std::string>>> GameService::FindCommandByLegacyNumber(
 //
 // An empty table makes the player start the chapter over, so it is returned only if the file is corrupt or
 // doesn't exist. If the download fails for another reason, this function fails.
-Task<Result<GameService::CommandIdsByNumber>> GameService::DownloadLegacyCommandNumbers(
+Task<Result<GameService::CommandIdsByNumber>> GameService::DownloadCommandIdsByLegacyNumber(
     std::string chapterPath) {
   const std::string path = chapterPath + ".remap";
   // Request fresh URLs. With an expired one, the file would seem to be missing.

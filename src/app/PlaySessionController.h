@@ -108,11 +108,11 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   /// Shows an error once per session: while the disk is full, every save fails.
   void ShowSaveFailureOnce();
 
-  /// Returns the product that the player must buy before choosing an option. Returns nothing if the option is
-  /// free or already bought.
-  std::optional<GameService::LocalProduct> FindProductToBuy(const std::string& productId) const;
-  Task<> BuyProduct(std::string productId, std::function<void()> onBought);
-  Task<bool> PayForProduct(GameService::LocalProduct product);
+  /// Returns the premium option with this id if the player must pay for it first. Returns nothing if the
+  /// option is free or already bought.
+  std::optional<GameService::LocalProduct> FindPremiumOptionToBuy(const std::string& productId) const;
+  Task<> BuyPremiumOption(std::string productId, std::function<void()> onBought);
+  Task<bool> PayForPremiumOption(GameService::LocalProduct option);
   /// If the response to a payment was lost, finds out whether it was processed. Shows an error and returns
   /// false if that fails.
   Task<bool> TryResolvePendingPayment();
@@ -122,7 +122,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   // Functions that end, restart and change chapters (ChapterEnds.cpp)
 
   Task<> HandleChapterEnd();
-  Task<std::optional<GameService::ChapterBonus>> SendChapterEnd();
+  Task<std::optional<GameService::ChapterBonus>> ReportChapterEnd();
   Task<> ShowChapterBonus(GameService::ChapterBonus bonus);
   void ShowChapterEndMenu();
   void ShowEpisodeEndMenu(bool isLastEpisode);

@@ -34,7 +34,7 @@ class ProgressUpload {
  private:
   Task<> Upload(bool showNetworkError);
   Task<std::optional<SaveData>> WaitForChangedSave();
-  Task<> HandleResult(SaveData save, Result<> uploaded, bool showNetworkError);
+  Task<> HandleUploadResult(SaveData save, Result<> result, bool showNetworkError);
 
   Scheduler& scheduler;
   GameService& service;

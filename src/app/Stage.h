@@ -65,7 +65,7 @@ class Stage {
   Stage(Window& window, const StoryPlayer::Services& services, const Options& options,
         std::shared_ptr<const Font> font);
   void RegisterEngineModules();
-  RenderTargetPtr SnapshotAndReplaceScene(const Drama::Scene2DData& layout);
+  SceneTransitions::SnapshotHandle SnapshotAndReplaceScene(const Drama::Scene2DData& layout);
   ErrorMessage CreateScreens(const Options& options);
 
   // Functions that `Step` calls

@@ -57,7 +57,7 @@ const StoryPackage::Chapter& StoryPackage::ChapterAt(const ChapterPosition& posi
 
 // Returns the index of the episode to which a save from the server belongs. The index may be out of range for
 // the current story.
-std::size_t StoryPackage::RecordedEpisodeIndex(const Records::ProgressRecord& record) const {
+std::size_t StoryPackage::FindEpisodeIndex(const Records::ProgressRecord& record) const {
   // Find the episode by its id if possible: unlike its number, the id stays the same if other episodes are
   // inserted before it.
   if (serverEpisodes) {
@@ -81,7 +81,7 @@ std::optional<StoryPackage::ChapterPosition> StoryPackage::FindChapterByRecorded
 std::optional<StoryPackage::ChapterPosition> StoryPackage::FindFinalChapterOfEpisode(
     const Records::ProgressRecord& record) const {
   const std::vector<Episode>& episodes = data->drama->episodes;
-  const std::size_t episode = RecordedEpisodeIndex(record);
+  const std::size_t episode = FindEpisodeIndex(record);
   if (episode >= episodes.size() || episodes[episode].chapters.empty()) return std::nullopt;
   return ChapterPosition{episode, episodes[episode].chapters.size() - 1};
 }

@@ -56,7 +56,7 @@ struct StoryPackage {
   std::optional<ChapterPosition> FindFinalChapterOfEpisode(const Records::ProgressRecord& record) const;
 
  private:
-  std::size_t RecordedEpisodeIndex(const Records::ProgressRecord& record) const;
+  std::size_t FindEpisodeIndex(const Records::ProgressRecord& record) const;
 };
 
 }  // namespace Plotvane

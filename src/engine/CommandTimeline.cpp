@@ -149,9 +149,9 @@ void CommandTimeline::PlaySegmentFromStart(int toMs) {
 }
 
 // Plays the first frame, including the events at 0 ms.
-void CommandTimeline::PlayFirstFrame(int newTimeMs) {
+void CommandTimeline::PlayFirstFrame(int frameEndMs) {
   hasStarted = true;
-  PlaySegmentFromStart(newTimeMs);
+  PlaySegmentFromStart(frameEndMs);
 }
 
 // Events can't be undone. To move the clock back, this plays the current segment again from its start.

@@ -24,11 +24,11 @@
 
 namespace Plotvane {
 
-// Jumps to the entry with the id `targetID` or, without an id, to the start of the timeline. If
+// Jumps to the entry with the id `target` or, without an id, to the start of the timeline. If
 // `playAfterJump` is false, nothing after the target is played. If a callback calls this function, the jump
 // takes place when all callbacks have returned.
-void CommandTimeline::JumpImpl(const JumpTarget& targetID, bool playAfterJump) {
-  const JumpRequest jump{targetID, playAfterJump};
+void CommandTimeline::JumpImpl(const JumpTarget& target, bool playAfterJump) {
+  const JumpRequest jump{target, playAfterJump};
   if (IsInsideCallback()) {
     deferredJump = jump;
   } else {
@@ -39,19 +39,19 @@ void CommandTimeline::JumpImpl(const JumpTarget& targetID, bool playAfterJump) {
 // Performs a jump immediately. If a callback requests another jump meanwhile, that one follows afterwards.
 void CommandTimeline::PerformJump(const JumpRequest& jump) {
   RunWithDeferredJumps([&] {
-    if (jump.targetID) {
-      JumpToEntry(*jump.targetID, jump.playAfterJump);
+    if (jump.target) {
+      JumpToEntry(*jump.target, jump.playAfterJump);
     } else {
       JumpToStart(jump.playAfterJump);
     }
-    IgnoreRepeatedRequest(jump.targetID);
+    IgnoreRepeatedRequest(jump.target);
   });
 }
 
 // A jump can replay the event that requested it. This event then requests the same jump again, which would
 // lead to an infinite loop.
 void CommandTimeline::IgnoreRepeatedRequest(const JumpTarget& performedTarget) {
-  const bool isRequestedAgain = deferredJump && deferredJump->targetID == performedTarget;
+  const bool isRequestedAgain = deferredJump && deferredJump->target == performedTarget;
   if (isRequestedAgain) deferredJump.reset();
 }
 
@@ -73,33 +73,34 @@ void CommandTimeline::JumpToEntry(const std::string& id, bool playAfterJump) {
   // A story that keeps playing doesn't jump within a segment: it just continues.
   if (target->segment == currentSegment && playAfterJump) return;
   // Events can't be undone. To go back, play the timeline again from its start.
-  FastForwardTo(*target, /*startSegment=*/0, playAfterJump);
+  FastForwardFromSegment(0, *target, playAfterJump);
 }
 
 void CommandTimeline::JumpToLaterSegment(const EntryPosition& target, bool playAfterJump) {
   segments[target.segment].enteredFrom = currentSegment;
   PlayRestOfSegment(PlayMode::FinishSegment);
-  FastForwardTo(target, /*startSegment=*/currentSegment + 1, playAfterJump);
+  FastForwardFromSegment(currentSegment + 1, target, playAfterJump);
 }
 
-// Continues a saved game at the entry `entryId`. `segmentPath`: the indexes of the segments (sections of the
-// timeline) that the player went through to get there.
-void CommandTimeline::Resume(const std::string& entryId, const std::vector<std::size_t>& segmentPath) {
-  StoreSegmentPath(segmentPath);
+// Continues a saved game at the entry `entryId`. `visitedSegments`: the indexes of the segments (sections of
+// the timeline) that the player went through to get there, in this order.
+void CommandTimeline::ResumeSavedGame(const std::string& entryId,
+                                      const std::vector<std::size_t>& visitedSegments) {
+  StoreVisitedSegments(visitedSegments);
   const std::optional<EntryPosition> target = FindEntry(entryId);
   // In the first segment, no jump is needed: the new timeline plays from its start anyway.
   if (!target || target->segment == 0) return;
   RunWithDeferredJumps([&] {
     PlayRestOfSegment(PlayMode::ReplaySegment);
-    FastForwardTo(*target, /*startSegment=*/currentSegment + 1, /*playAfterJump=*/true);
+    FastForwardFromSegment(currentSegment + 1, *target, /*playAfterJump=*/true);
   });
 }
 
-// Stores for each segment of the path from which other segment the player entered it. Jumps back are ignored,
+// Stores for each visited segment from which other segment the player entered it. Jumps back are ignored,
 // because jumps during the game don't store them either: see `JumpToLaterSegment`.
-void CommandTimeline::StoreSegmentPath(const std::vector<std::size_t>& segmentPath) {
-  for (std::size_t i = 1; i < segmentPath.size(); ++i) {
-    const std::size_t from = segmentPath[i - 1], to = segmentPath[i];
+void CommandTimeline::StoreVisitedSegments(const std::vector<std::size_t>& visitedSegments) {
+  for (std::size_t i = 1; i < visitedSegments.size(); ++i) {
+    const std::size_t from = visitedSegments[i - 1], to = visitedSegments[i];
     const bool isForwardJump = from < to;
     if (isForwardJump && to < segments.size()) segments[to].enteredFrom = from;
   }
@@ -113,8 +114,8 @@ void CommandTimeline::PlayRestOfSegment(PlayMode newMode) {
 
 // Moves the clock to `target`, and plays everything before it at once, beginning with the segment
 // `startSegment`. `playAfterJump`: false if the story must stop at the target.
-void CommandTimeline::FastForwardTo(const EntryPosition& target, std::size_t startSegment,
-                                    bool playAfterJump) {
+void CommandTimeline::FastForwardFromSegment(std::size_t startSegment, const EntryPosition& target,
+                                             bool playAfterJump) {
   const int targetMs = segments[target.segment].Entries()[target.entry].startMs;
   FastForwardSegments(startSegment, /*end=*/target.segment, targetMs);
   PlaySegmentUpTo(target, playAfterJump);
@@ -137,7 +138,7 @@ void CommandTimeline::PlaySegmentUpTo(const EntryPosition& target, bool playAfte
 // `targetMs`: the time to which the story jumps. Callbacks use it to find out how long ago they were due:
 // sounds that would have ended by now don't play.
 void CommandTimeline::FastForwardSegments(std::size_t first, std::size_t end, int targetMs) {
-  const std::set<std::size_t> readSegments = GetSegmentPathTo(end);
+  const std::set<std::size_t> readSegments = GetSegmentsOnPathTo(end);
   for (std::size_t i = first; i < end; ++i) {
     const PlayMode segmentMode = readSegments.contains(i) ? PlayMode::ReplaySegment : PlayMode::SkipSegment;
     FastForwardSegment(i, segmentMode, segments[i].Entries(), targetMs);
@@ -155,7 +156,7 @@ void CommandTimeline::FastForwardSegment(std::size_t index, PlayMode newMode,
 
 // Returns the indexes of the segments that the player went through to get to `targetSegment`, including both
 // ends of the path.
-std::set<std::size_t> CommandTimeline::GetSegmentPathTo(std::size_t targetSegment) const {
+std::set<std::size_t> CommandTimeline::GetSegmentsOnPathTo(std::size_t targetSegment) const {
   std::set<std::size_t> path{0};
   for (std::size_t i = targetSegment; i != 0; i = segments[i].enteredFrom) path.insert(i);
   return path;
@@ -166,14 +167,14 @@ std::set<std::size_t> CommandTimeline::GetSegmentPathTo(std::size_t targetSegmen
 // - an earlier segment: they are canceled, and played when the clock reaches them again
 // - a later segment: they are fast-forwarded, like the rest of the current segment
 // - the current segment: they are played normally
-void CommandTimeline::PrepareForJump(const JumpTarget& targetID) {
+void CommandTimeline::PrepareForJump(const JumpTarget& target) {
   // Outside of callbacks, no entries are still due, so there is nothing to decide.
   if (!IsInsideCallback()) return;
   const EntryPosition timelineStart{.segment = 0, .entry = 0};
-  const std::optional<EntryPosition> target = targetID ? FindEntry(*targetID) : timelineStart;
-  if (!target) return;
-  if (target->segment < currentSegment) isPlaybackCanceled = true;
-  if (target->segment > currentSegment) playMode = PlayMode::FinishSegment;
+  const std::optional<EntryPosition> position = target ? FindEntry(*target) : timelineStart;
+  if (!position) return;
+  if (position->segment < currentSegment) isPlaybackCanceled = true;
+  if (position->segment > currentSegment) playMode = PlayMode::FinishSegment;
 }
 
 }  // namespace Plotvane

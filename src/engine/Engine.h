@@ -189,7 +189,7 @@ class Engine {
     int x, y;
   };
 
-  static PauseLock AcquirePauseLock(std::weak_ptr<const void>& currentLock);
+  static PauseLock AcquirePauseLock(std::weak_ptr<const void>& sharedLock);
   /// Stops or resumes the engine and notifies the modules. See `PauseEngine`.
   void SetActive(bool newActive);
 
@@ -205,7 +205,7 @@ class Engine {
   std::optional<TapPosition> PollTap();
   void ProcessInput();
 
-  const Chapter::CommandState* FindState(const JumpTarget& target) const;
+  const Chapter::CommandState* FindChapterState(const JumpTarget& target) const;
   const Chapter::CommandState* FindStateContaining(const std::string& commandID) const;
   /// Continues a saved game at a command. Without a `stateID`, looks for the state that contains the command.
   void LoadSavedGame(std::optional<std::string> stateID, const std::string& commandID, Callback onReady);
@@ -234,7 +234,7 @@ class Engine {
 
   // Functions for the transition to another state
 
-  void PrepareTargetState(const Chapter::CommandState& state, JumpRequest jump);
+  void StartLoadingState(const Chapter::CommandState& state, JumpRequest jump);
   void PrepareCommands(const std::shared_ptr<PendingState>& pending, const CommandList& commands,
                        const JumpTarget& nextStateID);
   static void RequestResources(StateContent& content);
@@ -243,7 +243,7 @@ class Engine {
   /// Returns whether the resource files come from another source than in the previous call.
   bool DetectFileSourceChange();
   /// Switches to the pending state if its resources are loaded and the story isn't paused.
-  void SwitchStateIfReady();
+  void SwitchToPendingStateIfLoaded();
   void HandleStateLoaded(const PendingState& pending);
   void StartPendingState(const PendingState& pending);
   void SwitchToEmptyState(const PendingState& emptyState);

@@ -32,7 +32,7 @@ class ResourceSet : public IResources, public IResourceRequests {
 
  private:
   struct Entry {
-    ResourceKey keyParts;
+    ResourceKey key;
     bool started = false;
     bool isLoaded = false;
     std::unique_ptr<LoadableResourceBase> resource;
@@ -42,25 +42,26 @@ class ResourceSet : public IResources, public IResourceRequests {
   struct TypeCache {
     /// Unlimited if below 1.
     int capacity = 0;
-    /// Most recently used first.
-    std::vector<std::string> keys;
+    /// Ids of the cached resources, most recently used first.
+    std::vector<std::string> ids;
   };
   struct LoadProgress {
     std::size_t remaining;
     std::function<void()> onLoaded;
   };
 
-  void RequestResource(const ResourceKey& keyParts, const LoaderFactory& createLoader) override;
+  void RequestResource(const ResourceKey& key, const LoaderFactory& createLoader) override;
   void SetCacheCapacity(std::type_index loader, int maxCachedResources) override;
-  LoadableResourceBase* GetResource(const ResourceKey& keyParts) override;
-  void Touch(TypeCache& cache, const std::string& key);
+  LoadableResourceBase* GetResource(const ResourceKey& key) override;
+  void Touch(TypeCache& cache, const std::string& id);
 
-  void LoadEntry(const std::string& key, Entry& entry);
-  void HandleEntryLoaded(const std::string& key);
+  void LoadEntry(const std::string& id, Entry& entry);
+  void HandleEntryLoaded(const std::string& id);
 
   void MoveNeededResourcesFrom(ResourceSet& previous);
   void MoveCachedResourcesFrom(ResourceSet& previous);
 
+  /// The requested resources by id, which is the joined key.
   std::map<std::string, Entry> entries;
   std::map<std::type_index, TypeCache> typeCaches;
   /// Null if no resources are being loaded.

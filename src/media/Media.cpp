@@ -6,7 +6,7 @@
 
 namespace Plotvane {
 
-std::shared_ptr<const void> MemoryBudget::Reserve(std::size_t bytes) const {
+MemoryBudget::Reservation MemoryBudget::TryReserve(std::size_t bytes) const {
   const auto size = static_cast<std::int64_t>(bytes);
   const std::int64_t remainingBytes = *availableBytes -= size;
   if (remainingBytes < 0) {
@@ -15,7 +15,7 @@ std::shared_ptr<const void> MemoryBudget::Reserve(std::size_t bytes) const {
   }
   const auto release = [availableBytes = availableBytes, size](const void*) { *availableBytes += size; };
   // Only the deleter matters: the pointer is never dereferenced, but must not be null.
-  return std::shared_ptr<const void>(this, release);
+  return Reservation(this, release);
 }
 
 /// A running call of `Media::ProcessFile`. The callbacks of its steps share the ownership of this object.

@@ -23,9 +23,10 @@ class MemoryBudget {
   explicit MemoryBudget(std::size_t bytes)
       : availableBytes(std::make_shared<std::atomic<std::int64_t>>(bytes)) {}
 
-  /// Reserves memory until the returned pointer and its copies are destroyed. Returns null if that would
-  /// exceed the budget.
-  std::shared_ptr<const void> Reserve(std::size_t bytes) const;
+  /// The memory stays reserved until all copies of the pointer are destroyed.
+  using Reservation = std::shared_ptr<const void>;
+  /// Returns null if the reservation would exceed the budget.
+  [[nodiscard]] Reservation TryReserve(std::size_t bytes) const;
 
  private:
   std::shared_ptr<std::atomic<std::int64_t>> availableBytes;

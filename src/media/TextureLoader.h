@@ -56,7 +56,7 @@ class TextureLoader : public LoadableResource<Texture> {
   void LoadTexture(const ResourceKey& key, std::function<void()> onLoaded);
   void LoadWholeImage(const std::string& path, std::function<void()> onLoaded);
   void LoadVisibleArea(const std::string& path, std::function<void()> onLoaded);
-  void StoreTexture(TexturePtr texture);
+  void FinishLoading(TexturePtr texture, const std::function<void()>& onLoaded);
 
   Media& media;
   const Prepare prepareTexture;

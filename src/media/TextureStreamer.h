@@ -28,7 +28,7 @@ class TextureStreamer {
   bool CoversPredictedVisibleArea(const Texture& texture) const;
   /// If the texture lacks pixels that will probably be visible, loads them. Always calls `onLoaded` at the
   /// end: immediately if no pixels are missing, and also after an error.
-  void LoadMissingPixels(const TexturePtr& texture, std::function<void()> onLoaded);
+  void LoadMorePixelsIfNeeded(const TexturePtr& texture, std::function<void()> onLoaded);
   /// Call this before drawing the image, with its current visibility. Returns false if `LoadFullImage` must
   /// be called first. Also prefetches areas that may become visible soon.
   bool TryPrepareToDraw(const TexturePtr& texture, const ImageVisibility& visibility);
@@ -63,7 +63,7 @@ class TextureStreamer {
 
   /// Whether the entry of an image can be removed: its texture has been destroyed and no callback is pending.
   /// Callbacks can outlive the texture, because an image can have several textures.
-  static bool IsUnused(const StreamedImage& image) {
+  static bool IsImageUnused(const StreamedImage& image) {
     return image.texture && image.texture->expired() && image.callbacks.empty();
   }
   /// Returns null if the image has no entry in `images`.
@@ -71,7 +71,7 @@ class TextureStreamer {
   void RequestPixels(const std::string& path, const ImageVisibility& visibility);
   /// Reloads the image in the background if its texture has a smaller area or a lower resolution than
   /// predicted.
-  void ReloadIfPixelsAreMissing(const std::string& path);
+  void ReloadIfMorePixelsAreNeeded(const std::string& path);
   void ReloadTexture(const std::string& path, const TexturePtr& texture,
                      const ImageVisibility& predictedVisibility);
   void HandleReload(const std::string& path, const TexturePtr& texture, const TexturePtr& newTexture,

@@ -10,14 +10,14 @@ namespace UI = Commands::UI;
 
 Content::Content(Engine& engine) : engine(engine) {
   SetListener(nullptr);  // installs a listener that does nothing
-  RegisterTextCommands();
-  RegisterInputCommands();
+  RegisterTextBoxCommands();
+  RegisterWaitForPlayerCommands();
   RegisterChapterEndCommands();
 }
 
 // Registers the commands that show and hide texts. They have no effect in parts of the story that the player
 // skips.
-void Content::RegisterTextCommands() {
+void Content::RegisterTextBoxCommands() {
   using enum CommandEffects::RunPolicy;
   effects.RegisterEffect<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); });
   // Without a text, `UpdateTextBox` hides the text box.
@@ -26,9 +26,10 @@ void Content::RegisterTextCommands() {
 
 // Registers the commands that wait for a tap or a decision of the player. While a jump fast-forwards the
 // story, they have no effect.
-void Content::RegisterInputCommands() {
+void Content::RegisterWaitForPlayerCommands() {
   using enum CommandEffects::RunPolicy;
-  effects.RegisterEffect<Option>(NotInFastForward, [this](const Option& option) { AddOption(option); });
+  effects.RegisterEffect<ChoiceOption>(NotInFastForward,
+                                       [this](const ChoiceOption& option) { AddChoiceOption(option); });
   effects.RegisterCommandHandler<UI::Popup>(
       [this](CommandTimeline& timeline, const auto& popup, IResources&) { PreparePopup(timeline, popup); });
   effects.RegisterBlockingEffect<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
@@ -83,18 +84,18 @@ bool Content::Apply(CommandTimeline& timeline, const CommandPtr& command, IResou
 void Content::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
   isPausedByPlayer = false;
   waitTarget.reset();
-  pendingTarget.reset();
+  pendingJumpTarget.reset();
   // The next update hides the text box, unless a new text has appeared by then.
   hasText = false;
   currentText.reset();
   shownSpeaker.clear();
   shownText.clear();
-  CloseOptionsAndDialogs();
+  CloseChoiceAndDialogs();
 }
 
-void Content::CloseOptionsAndDialogs() {
+void Content::CloseChoiceAndDialogs() {
   if (!uiHost) return;
-  if (hasOptions) RemoveOptions();
+  if (hasOptions) RemoveChoiceOptions();
   if (openPopups > 0) uiHost->CloseDialogs();
   openPopups = 0;
 }
@@ -146,30 +147,30 @@ void Content::StartWait(const UI::WaitInput& wait) {
 
 // --- Choices
 
-void Content::AddOption(const Option& option) {
+void Content::AddChoiceOption(const ChoiceOption& option) {
   const bool isAvailable = option.condition.empty() || engine.CheckCondition(option.condition);
   if (!uiHost || !isAvailable) return;
   InterruptAutoMode();
   hasOptions = true;
   uiHost->AddQuestion(engine.ReplaceVariables(option.text), option.purchaseID,
-                      [this, option] { SelectOption(option); });
+                      [this, option] { SelectChoiceOption(option); });
 }
 
 // Called when the player selects an option. Continues the story where the option leads. If the listener
 // rejects the option, all options stay open.
-void Content::SelectOption(Option option) {
+void Content::SelectChoiceOption(ChoiceOption option) {
   if (!engine.IsPlaying() || !option.nextID || option.nextID->empty()) return;
   const std::string& target = *option.nextID;
   const bool isAccepted = listener->OnChoice(option.id, target, option.purchaseID);
   if (!isAccepted) return;
   // If the next part of the story must be loaded first, the options stay on the screen until then.
   const bool isTargetLoaded = engine.Timeline().HasEvent(target);
-  if (isTargetLoaded) RemoveOptions();
+  if (isTargetLoaded) RemoveChoiceOptions();
   RequestJump(target);
   ResumeAutoMode();
 }
 
-void Content::RemoveOptions() {
+void Content::RemoveChoiceOptions() {
   hasOptions = false;
   uiHost->ClearQuestions();
 }
@@ -224,7 +225,7 @@ void Content::RequestJump(const std::string& target) {
   if (engine.IsPlaying()) {
     engine.Jump(target);
   } else {
-    pendingTarget = target;
+    pendingJumpTarget = target;
   }
 }
 

@@ -37,7 +37,7 @@ class Content : public Engine::Module,
 
   /// In auto mode, the story advances without taps.
   void SetAutoMode(bool on);
-  bool IsAutoMode() const { return autoMode.IsEnabled(); }
+  bool IsAutoModeOn() const { return autoMode.IsEnabled(); }
   /// Whether the text is complete and the story needs a tap or a choice to continue.
   bool IsWaitingForPlayer() const { return isReadyIconVisible; }
   /// Whether a tap anywhere continues the story.
@@ -65,10 +65,10 @@ class Content : public Engine::Module,
 
  private:
   /// A `Choice` command defines a single option. Consecutive `Choice` commands form one choice.
-  using Option = Commands::UI::Choice;
+  using ChoiceOption = Commands::UI::Choice;
 
-  void RegisterTextCommands();
-  void RegisterInputCommands();
+  void RegisterTextBoxCommands();
+  void RegisterWaitForPlayerCommands();
   void RegisterChapterEndCommands();
 
   // Functions that run story commands
@@ -77,10 +77,10 @@ class Content : public Engine::Module,
   bool HasTypingEffect(const Commands::UI::Text& text) const;
   void StartWait(const Commands::UI::WaitInput& wait);
   /// Shows an option if its condition is true.
-  void AddOption(const Option& option);
+  void AddChoiceOption(const ChoiceOption& option);
   /// Takes a copy, because removing the options destroys the original.
-  void SelectOption(Option option);
-  void RemoveOptions();
+  void SelectChoiceOption(ChoiceOption option);
+  void RemoveChoiceOptions();
   /// Called before the section of the story that contains the pop-up starts.
   void PreparePopup(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
   void AddPopupToTimeline(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
@@ -88,10 +88,10 @@ class Content : public Engine::Module,
   void ShowPopup(const Commands::UI::Popup& popup, const std::string& jumpTargetOnClose);
   void ShowYesNoDialog(const Commands::UI::PopupYesNo& question);
   void ContinueAfterYesNoAnswer(const Engine::JumpTarget& target);
-  void CloseOptionsAndDialogs();
+  void CloseChoiceAndDialogs();
   /// Jumps to a command or state immediately or, if the engine isn't playing, as soon as it is.
   void RequestJump(const std::string& target);
-  void JumpToPendingTarget();
+  void PerformPendingJump();
 
   // Functions for player input and for the update in each frame
 
@@ -100,7 +100,7 @@ class Content : public Engine::Module,
   /// Returns true if this consumes the player's tap.
   bool ResumeAfterPause();
   /// Completes the running animations and the text. Returns false if they were already complete.
-  bool CompleteAnimationsAndText();
+  bool FastForwardAnimationsAndText();
   void ContinueAfterWaitCommand();
   /// Whether options or a pop-up are open, or the jump that the player has chosen is still pending.
   bool IsDecisionPending() const;
@@ -141,7 +141,7 @@ class Content : public Engine::Module,
   /// The timeline segment in which the story waits for the tap. A jump out of this segment ends the wait.
   std::size_t waitSegment = 0;
   /// Id of the command or state to jump to as soon as the engine is playing again.
-  std::optional<std::string> pendingTarget;
+  std::optional<std::string> pendingJumpTarget;
 };
 
 /// The UI that shows texts, choices and dialogs. It must call actions on the main thread, and only one action

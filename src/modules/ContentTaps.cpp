@@ -30,7 +30,7 @@ bool Content::IsBlockingInput() {
 }
 
 bool Content::IsDecisionPending() const {
-  return hasOptions || openPopups > 0 || pendingTarget;
+  return hasOptions || openPopups > 0 || pendingJumpTarget;
 }
 
 // Advances the story after a tap or in auto mode. Returns true if this consumes the tap.
@@ -39,7 +39,7 @@ bool Content::AdvanceStory() {
   if (isPausedByPlayer) return ResumeAfterPause();
   if (!engine.IsPlaying() || IsDecisionPending()) return false;
   // If an animation or a text is still running, the tap only completes it. The next tap continues the story.
-  if (CompleteAnimationsAndText()) return true;
+  if (FastForwardAnimationsAndText()) return true;
   if (!IsWaitingForTap()) return false;
   ContinueAfterWaitCommand();
   return true;
@@ -52,7 +52,7 @@ bool Content::ResumeAfterPause() {
   return IsDecisionPending();
 }
 
-bool Content::CompleteAnimationsAndText() {
+bool Content::FastForwardAnimationsAndText() {
   const bool wereAnimationsRunning = engine.FinishSpan();
   const bool isTextIncomplete = uiHost && !uiHost->IsTypingDone();
   if (isTextIncomplete) uiHost->CompleteTyping();
@@ -78,7 +78,7 @@ void Content::SetPaused(bool paused) {
 void Content::UpdateModule(CommandTimeline& timeline, float) {
   hasJustStartedTyping = false;
   UpdateTextBox();
-  if (pendingTarget && engine.IsPlaying()) return JumpToPendingTarget();
+  if (pendingJumpTarget && engine.IsPlaying()) return PerformPendingJump();
 
   const bool isTypingDone = !uiHost || uiHost->IsTypingDone();
   const bool isWaitingForPlayer = isTypingDone && timeline.GetRemaining() < MaxRemainingSeconds;
@@ -87,9 +87,9 @@ void Content::UpdateModule(CommandTimeline& timeline, float) {
   if (isPausedByPlayer && engine.CurrentInput().backPressed) SetPaused(false);
 }
 
-void Content::JumpToPendingTarget() {
-  const Engine::JumpTarget target = pendingTarget;
-  pendingTarget.reset();
+void Content::PerformPendingJump() {
+  const Engine::JumpTarget target = pendingJumpTarget;
+  pendingJumpTarget.reset();
   engine.Jump(target);
 }
 

@@ -24,11 +24,11 @@ class QuickTimeEvents : public Engine::Module {
 
  private:
   template <class GameCommand>
-  void StartGame(const GameCommand& command, QuickTimeGame game);
+  void StartQuickTimeGame(const GameCommand& command, QuickTimeGame game);
   template <class Game>
-  void UpdateGame(Game& game, float seconds, bool wasJustPressed);
+  void UpdateQuickTimeGame(Game& game, float seconds, bool wasJustPressed);
   /// Ends the current game and jumps to the command that its outcome leads to.
-  void FinishGame(bool hasSucceeded);
+  void FinishQuickTimeGame(bool hasSucceeded);
 
   Engine& engine;
   Media& media;

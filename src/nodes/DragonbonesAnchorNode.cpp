@@ -35,7 +35,7 @@ Vec2 DragonbonesAnchorNode::GetWorldPosition() const {
 float DragonbonesAnchorNode::GetWorldScale() const {
   const SceneLayer* layer = GetLayer();
   if (!layer) return 1;
-  const Affine objectToWorld = parent->Root().ToWorld(*layer);
+  const Affine objectToWorld = parent->Root().LocalToWorld(*layer);
   return std::hypot(objectToWorld.a, objectToWorld.b);
 }
 

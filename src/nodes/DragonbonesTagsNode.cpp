@@ -72,12 +72,12 @@ std::vector<DragonbonesTagsNode::Tag> DragonbonesTagsNode::Parse(std::string_vie
   return tags;
 }
 
-DragonbonesNode* DragonbonesTagsNode::FindCharacter() const {
+DragonbonesNode* DragonbonesTagsNode::FindTaggedCharacter() const {
   return dragonbonesID ? FindInSameObject<DragonbonesNode>(*this, *dragonbonesID)
                        : FindFirstCharacter(parent->Root());
 }
 
-const DragonbonesTagsNode::Tag* DragonbonesTagsNode::FindTag(const std::string& slotName) const {
+const DragonbonesTagsNode::Tag* DragonbonesTagsNode::FindTagForSlot(const std::string& slotName) const {
   // If several keys match, the last one wins.
   for (const Tag& tag : std::views::reverse(tags))
     if (slotName.starts_with(tag.key)) return &tag;
@@ -90,12 +90,13 @@ const DragonbonesTagsNode::Tag* DragonbonesTagsNode::FindTag(const std::string& 
 void DragonbonesTagsNode::SetActive(bool value) {
   Node::SetActive(value);
   if (!value) return;
-  DragonbonesNode* const character = FindCharacter();
+  DragonbonesNode* const character = FindTaggedCharacter();
   const auto* slots = character ? character->GetSlotDisplays() : nullptr;
   if (!slots) return;
   for (const Skeletons::Slot& slot : *slots) {
     if (std::ranges::find(ignoreSlots, slot.name) != ignoreSlots.end()) continue;
-    if (const Tag* tag = FindTag(slot.name)) character->SetSlotDisplay(slot.name, FindDisplay(slot, *tag));
+    if (const Tag* tag = FindTagForSlot(slot.name))
+      character->SetSlotDisplay(slot.name, FindDisplay(slot, *tag));
   }
 }
 

@@ -48,9 +48,9 @@ class DragonbonesTagsNode : public Node {
   void SetActive(bool value) override;
 
  private:
-  DragonbonesNode* FindCharacter() const;
+  DragonbonesNode* FindTaggedCharacter() const;
   /// Returns null if no tag applies to the slot.
-  const Tag* FindTag(const std::string& slotName) const;
+  const Tag* FindTagForSlot(const std::string& slotName) const;
 
   std::optional<std::string> dragonbonesID;
   std::vector<Tag> tags;

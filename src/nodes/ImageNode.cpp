@@ -127,12 +127,12 @@ void ImageNode::SetTint(const Tint& tint) {
 }
 
 std::optional<Rect> ImageNode::GetBounds() const {
-  return parent->ToWorld(*layer).TransformedBounds(area);
+  return parent->LocalToWorld(*layer).TransformedBounds(area);
 }
 
 // Whether the image covers a point of the scene. Returns false where the image is transparent.
 bool ImageNode::HitTest(Vec2 worldPosition) {
-  const Affine imageToWorld = parent->ToWorld(*layer) * ImageToContainer();
+  const Affine imageToWorld = parent->LocalToWorld(*layer) * ImageToContainer();
   const auto worldToImage = imageToWorld.Inverse();
   if (!worldToImage) return false;  // the image has no size
   const Vec2 uv = worldToImage->Apply(worldPosition);

@@ -59,7 +59,6 @@ class ImageNode : public Node {
  protected:
   /// Sets the color of the materials to the description's color, multiplied by the tint.
   void SetTint(const Tint& tint);
-  void ApplyColorFromDescription() { SetTint(Tint()); }
   static void RequestTexture(const ResourceKey& key, IResourceRequests&, const SceneServices&);
   /// Returns the loaded texture, or null if the file couldn't be loaded. Returns a white texture if the path
   /// in the key is empty.

@@ -64,7 +64,7 @@ ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& descript
       speed{description.speedx, description.speedy},
       scale{ClampScale(description.scalex), ClampScale(description.scaley)},
       usesScrollingShader(NeedsScrollingShader(description)) {
-  ApplyColorFromDescription();
+  SetTint(Tint());  // sets the color of the materials to that of the description
   if (!usesScrollingShader) {
     // `Update` scrolls the texture by moving this area.
     textureArea = {0, 0, scale.x, scale.y};

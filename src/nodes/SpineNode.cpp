@@ -113,7 +113,7 @@ void SpineNode::ApplyLayerColor(const SceneLayer&, const Tint& tint) {
 std::optional<Rect> SpineNode::GetBounds() const {
   const std::optional<Rect> bounds = mesh.Bounds();
   if (!bounds) return std::nullopt;
-  return parent->ToWorld(*layer).TransformedBounds(*bounds);
+  return parent->LocalToWorld(*layer).TransformedBounds(*bounds);
 }
 
 bool SpineNode::HitTest(Vec2 worldPosition) {
@@ -121,8 +121,8 @@ bool SpineNode::HitTest(Vec2 worldPosition) {
   return bounds && bounds->Contains(worldPosition);
 }
 
-void SpineNode::UpdateVisibility(bool isVisible) {
-  Node::UpdateVisibility(isVisible);
+void SpineNode::UpdateEffectiveVisibility(bool isVisible) {
+  Node::UpdateEffectiveVisibility(isVisible);
   if (isVisible) Advance(engine.CurrentInput().seconds);
 }
 

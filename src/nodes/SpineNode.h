@@ -44,7 +44,7 @@ class SpineNode : public Node {
   void Animate(const std::string& animation, float progress) override;
   std::optional<Rect> GetBounds() const override;
   bool HitTest(Vec2 worldPosition) override;
-  void UpdateVisibility(bool isVisible) override;
+  void UpdateEffectiveVisibility(bool isVisible) override;
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
 
  private:

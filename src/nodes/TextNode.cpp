@@ -92,7 +92,7 @@ TexturePtr TextNode::CreateTexture() const {
   }
   // One byte per pixel.
   const auto textureBytes = static_cast<std::size_t>(std::ceil(layout.width) * std::ceil(layout.height));
-  auto reservedMemory = imageMemory.Reserve(textureBytes);
+  auto reservedMemory = imageMemory.TryReserve(textureBytes);
   if (!reservedMemory) {
     logProblem("all images together take too much memory");
     return nullptr;
@@ -135,7 +135,7 @@ float TextNode::LeftEdge(float textWidth) const {
 
 std::optional<Rect> TextNode::GetBounds() const {
   if (!texture) return {};
-  return parent->ToWorld(*layer).TransformedBounds(LocalBounds());
+  return parent->LocalToWorld(*layer).TransformedBounds(LocalBounds());
 }
 
 bool TextNode::HitTest(Vec2 worldPosition) {

@@ -110,7 +110,7 @@ void VideoNode::OnVisibilityChanged(bool visible) {
 
 std::optional<Rect> VideoNode::GetBounds() const {
   if (!texture) return {};
-  return parent->ToWorld(*layer).TransformedBounds(area);
+  return parent->LocalToWorld(*layer).TransformedBounds(area);
 }
 
 bool VideoNode::HitTest(Vec2 worldPosition) {

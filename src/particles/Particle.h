@@ -57,7 +57,8 @@ struct Particle {
   void InitScale(Random&);
   void SpawnChildren(ParticleEffect&);
   void UpdatePosition(float seconds, ParticleEffect&);
-  void MoveWithGravity(float seconds, ParticleEffect&);
+  void MoveWithGravity(float seconds);
+  void BounceOffFloor(ParticleEffect&);
   void UpdateAppearance(float seconds);
   /// Starts the emitters and sequences for an event of the particle, such as a bounce.
   void SpawnForEvent(const std::vector<BundleData::Spawn>& spawns, ParticleEffect&) const;

@@ -29,8 +29,8 @@ float FirstAngle(float arcAngle) {
 
 }  // namespace
 
-/// Prepares a burst: distributes its particles evenly over a ring or an arc.
-void SpawnShape::PrepareBurst(int particleCount) {
+/// Distributes the particles of the next burst evenly over a ring or an arc.
+void SpawnShape::SetBurstSize(int particleCount) {
   const float arcAngle = settings.params.angle;
   // An arc has a particle at both ends, so there is one gap less than there are particles.
   const int gapCount = IsFullCircle(arcAngle) ? particleCount : std::max(particleCount - 1, 1);
@@ -78,7 +78,7 @@ float SpawnShape::ChooseDirectionInRadians(Random& random) {
   const bool isCircle = settings.type == BundleData::Shape::Circle;
   const bool isEvenlyDistributed = !isCircle && settings.params.uniform;
   if (isEvenlyDistributed) {
-    // `PrepareBurst` has set the first angle and the step between the particles.
+    // `SetBurstSize` has set the first angle and the step between the particles.
     const float angle = nextAngle;
     nextAngle += angleStep;
     return angle;

@@ -14,7 +14,7 @@ class SpawnShape {
   explicit SpawnShape(const BundleData::Core& settings) : settings(settings) {}
 
   /// Must be called before the first particle of a burst is placed.
-  void PrepareBurst(int particleCount);
+  void SetBurstSize(int particleCount);
   void Place(Particle&, const EmitterInstance& emitter, Random&);
 
  private:

@@ -32,12 +32,12 @@ void AnchorNode::Register(NodeRegistry& registry) {
 }
 
 Vec2 AnchorNode::GetWorldPosition() const {
-  return layer ? ToWorld(*layer).Apply({}) : Vec2{};
+  return layer ? LocalToWorld(*layer).Apply({}) : Vec2{};
 }
 
 float AnchorNode::GetWorldScale() const {
   if (!layer) return 1;
-  const Affine anchorToWorld = ToWorld(*layer);
+  const Affine anchorToWorld = LocalToWorld(*layer);
   return std::hypot(anchorToWorld.a, anchorToWorld.b);
 }
 

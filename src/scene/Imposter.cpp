@@ -62,7 +62,7 @@ RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLa
   const auto draw = [&](Painter& painter) {
     painter.Clear({0, 0, 0, 0});
     for (const Node* node : nodes) {
-      if (node->layer == &layer) node->Draw(painter, layer, node->parent->ToWorld(layer));
+      if (node->layer == &layer) node->Draw(painter, layer, node->parent->LocalToWorld(layer));
     }
   };
   SceneSnapshot::Render(graphics, image, Camera::FromRect(area.world), needsFloatRenderTarget, draw);

@@ -71,14 +71,14 @@ class Node {
   /// Called in every frame, and when the scene is shown or hidden. Calls `OnVisibilityChanged` if the
   /// visibility has changed since the last call. `isVisible`: whether the scene, the node and all of the
   /// node's ancestors are visible.
-  virtual void UpdateVisibility(bool isVisible) {
+  virtual void UpdateEffectiveVisibility(bool isVisible) {
     if (isVisible == wasVisible) return;
     wasVisible = isVisible;
     OnVisibilityChanged(isVisible);
   }
 
  protected:
-  /// Visibility at the last call of `UpdateVisibility`.
+  /// Visibility at the last call of `UpdateEffectiveVisibility`.
   bool wasVisible = false;
 
  private:

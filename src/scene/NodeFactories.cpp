@@ -24,7 +24,7 @@ std::unique_ptr<Node> CreateNode(const NodeFactory<NodeDescription>& factory,
 
 std::unique_ptr<Node> NodeContext::AssignLayerOrDiscard(const std::string& layerName,
                                                         std::unique_ptr<Node> node) const {
-  node->layer = parent.FindLayer(layerName);
+  node->layer = parent.FindSceneLayer(layerName);
   return node->layer ? std::move(node) : nullptr;
 }
 

@@ -52,7 +52,7 @@ NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
 // Prepares the scene for the next state of the story: removes the objects that the state doesn't need, and
 // creates the missing ones. All objects are hidden until the state's commands show them. Also resets the
 // camera and the tints of the layers.
-void Scene::ResetAndReplaceObjects(const std::vector<PreparedObject>& requiredObjects) {
+void Scene::ReplaceObjectsAndResetCamera(const std::vector<PreparedObject>& requiredObjects) {
   std::unordered_set<std::string_view> usedIds;
   for (const PreparedObject& prepared : requiredObjects) usedIds.insert(prepared.objectID);
   std::erase_if(drawOrder, [&](const SceneObject* object) { return !usedIds.contains(object->id); });
@@ -91,7 +91,7 @@ SceneObject& Scene::CreateObject(const std::string& id) {
 void Scene::BuildAndShow(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
   const bool canReuseNodes = description && object.description == description;
   if (canReuseNodes) {
-    // Hide the nodes, so that their animations restart when `UpdateNodes` shows them again.
+    // Hide the nodes, so that their animations restart when `CreateOrUpdateNodes` shows them again.
     object.root.HideDescendants();
   } else {
     object.root.RemoveChildren();
@@ -101,22 +101,22 @@ void Scene::BuildAndShow(SceneObject& object, const NodeDescriptionPtr& descript
   object.isAdded = true;
   object.SetVisible(true);
   BringToFront(object);
-  UpdateNodes(object, resources);
+  CreateOrUpdateNodes(object, resources);
 }
 
 void Scene::SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources) {
   for (const auto& [name, value] : changes) object.variables[name] = value;
-  UpdateNodes(object, resources);
+  CreateOrUpdateNodes(object, resources);
 }
 
 void Scene::Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
   object.root.RemoveChildren();
   object.description = description;
-  UpdateNodes(object, resources);
+  CreateOrUpdateNodes(object, resources);
 }
 
 // Creates the nodes that an object needs with its current variables, and hides the others.
-void Scene::UpdateNodes(SceneObject& object, IResources& resources) {
+void Scene::CreateOrUpdateNodes(SceneObject& object, IResources& resources) {
   const Node* const visibleNodes[] = {
       factories.CreateNodeTree(object.description, object.variables, {object.root, resources, services})};
   object.root.HideAllExcept(visibleNodes);
@@ -158,7 +158,8 @@ void Scene::Update(float seconds) {
 }
 
 void Scene::UpdateVisibility(bool isSceneVisible) {
-  for (const auto& object : objects) object->root.UpdateVisibility(isSceneVisible && object->root.IsActive());
+  for (const auto& object : objects)
+    object->root.UpdateEffectiveVisibility(isSceneVisible && object->root.IsActive());
 }
 
 bool Scene::NeedsFloatRenderTarget() const {

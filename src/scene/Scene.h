@@ -46,7 +46,7 @@ class Scene {
   /// Prepares the scene for the next state: removes the objects that the state doesn't need, and creates the
   /// missing ones. All objects are hidden until the state's commands show them. Existing objects keep the
   /// nodes that the state needs. Also resets the camera and the tints of the layers.
-  void ResetAndReplaceObjects(const std::vector<PreparedObject>& requiredObjects);
+  void ReplaceObjectsAndResetCamera(const std::vector<PreparedObject>& requiredObjects);
 
   /// In order of creation.
   const std::vector<std::unique_ptr<SceneObject>>& Objects() const { return objects; }
@@ -63,7 +63,7 @@ class Scene {
   void Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void BringToFront(SceneObject& object);
   /// Creates an object and shows it in front of all others. Does nothing if the id is already in use. Used by
-  /// commands whose objects `ResetAndReplaceObjects` doesn't create, such as `Particles`.
+  /// commands whose objects `ReplaceObjectsAndResetCamera` doesn't create, such as `Particles`.
   void CreateVisibleObject(const std::string& id, const NodeDescriptionPtr& description,
                            IResources& resources);
 
@@ -98,7 +98,7 @@ class Scene {
   SceneCamera camera;
 
  private:
-  void UpdateNodes(SceneObject& object, IResources& resources);
+  void CreateOrUpdateNodes(SceneObject& object, IResources& resources);
 
   std::optional<Drama::Scene2DData> layout;
   std::map<std::string, NodeDescriptionPtr> descriptions;

@@ -55,7 +55,7 @@ bool Scene2D::Apply(CommandTimeline& timeline, const CommandPtr& command, IResou
 
 void Scene2D::OnStateStart(CommandTimeline&, const CommandList& commands, IResources& resources) {
   if (!IsLayoutLoaded()) return;
-  scene->ResetAndReplaceObjects(sceneCommands.PrepareObjects(commands, /*requests=*/nullptr));
+  scene->ReplaceObjectsAndResetCamera(sceneCommands.PrepareObjects(commands, /*requests=*/nullptr));
   liveUpdate.OnStateStart(commands, resources);
 }
 

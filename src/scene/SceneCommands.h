@@ -36,7 +36,7 @@ class SceneCommands {
   struct ObjectEffects;
 
   void RegisterObjectCommands();
-  void RegisterObjectAnimations();
+  void RegisterObjectAnimationCommands();
   void RegisterCameraCommands();
   static void AddAnimation(const std::shared_ptr<Commands::Scene2D::AnimateObject>& command,
                            CommandTimeline& timeline, const Context& context);
@@ -44,8 +44,8 @@ class SceneCommands {
   static void AddObjectCreation(const std::shared_ptr<CommandType>& command, CommandTimeline& timeline,
                                 const Context& context);
 
-  template <class CommandType, class Handler>
-  void RegisterCommandHandler(Handler addToTimeline);
+  template <class CommandType, class CommandHandler>
+  void RegisterCommandHandler(CommandHandler handler);
   template <class CommandType, class Effect>
   void RegisterInstantEffect(Effect effect);
   template <class CommandType, class Effect>

@@ -19,7 +19,7 @@ class ObjectRootNode : public TransformNode {
   void ResetTransform() override;
   void ResetTransition();
   const SceneCamera* FindCamera() const override { return &camera; }
-  Affine ToWorld(const SceneLayer& layer) const override {
+  Affine LocalToWorld(const SceneLayer& layer) const override {
     return camera.LayerToWorld(layer) * LocalTransform();
   }
 

@@ -25,9 +25,11 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   /// Draws the snapshots of running transitions. `target` must already contain the current scene.
   void Draw(const RenderTargetPtr& target);
 
-  /// Shows a snapshot instead of the scene until the returned image is released, to hide the loading of the
-  /// next state.
-  [[nodiscard]] RenderTargetPtr ShowSnapshotUntilReleased();
+  /// The snapshot stays visible until all copies of its handle are destroyed.
+  using SnapshotHandle = RenderTargetPtr;
+  /// Shows a snapshot instead of the scene, to hide the loading of the next state. Returns null if the scene
+  /// has no layout yet.
+  [[nodiscard]] SnapshotHandle ShowSnapshot();
 
   void SetActive(bool active) override { isVisible = active; }
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
@@ -66,7 +68,7 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   /// The running transitions, oldest first. The oldest snapshot is drawn on top: a newer one must not
   /// suddenly cover it.
   std::vector<std::shared_ptr<Overlay>> overlays;
-  /// The image that `ShowSnapshotUntilReleased` has returned, until its last owner releases it.
+  /// The snapshot that `ShowSnapshot` has returned, until its last handle is destroyed.
   std::weak_ptr<RenderTarget> shownSnapshot;
   bool isVisible = true;
 };

@@ -100,13 +100,13 @@ TransformNode& TransformNode::Root() {
   return parent ? parent->Root() : *this;
 }
 
-const SceneLayer* TransformNode::FindLayer(std::string_view name) const {
+const SceneLayer* TransformNode::FindSceneLayer(std::string_view name) const {
   const SceneCamera* camera = FindCamera();
   return camera ? camera->FindLayer(name) : nullptr;
 }
 
-Affine TransformNode::ToWorld(const SceneLayer& layer) const {
-  return parent ? parent->ToWorld(layer) * LocalTransform() : LocalTransform();
+Affine TransformNode::LocalToWorld(const SceneLayer& layer) const {
+  return parent ? parent->LocalToWorld(layer) * LocalTransform() : LocalTransform();
 }
 
 Affine TransformNode::LocalTransform() const {
@@ -168,11 +168,11 @@ void TransformNode::Draw(Painter& painter, const SceneLayer& drawnLayer, const A
   }
 }
 
-void TransformNode::UpdateVisibility(bool isVisible) {
+void TransformNode::UpdateEffectiveVisibility(bool isVisible) {
   // The children were already notified when this container became invisible.
   if (!isVisible && !wasVisible) return;
-  Node::UpdateVisibility(isVisible);
-  for (const auto& child : children) child->UpdateVisibility(isVisible && child->IsActive());
+  Node::UpdateEffectiveVisibility(isVisible);
+  for (const auto& child : children) child->UpdateEffectiveVisibility(isVisible && child->IsActive());
 }
 
 }  // namespace Plotvane::Scene2DNodes

@@ -62,9 +62,10 @@ class TransformNode : public Node {
   /// The camera of the node's scene; null if the node isn't in a scene.
   virtual const SceneCamera* FindCamera() const { return parent ? parent->FindCamera() : nullptr; }
   /// Returns null if the scene has no layer with this name.
-  const SceneLayer* FindLayer(std::string_view name) const;
-  /// Returns the transform from coordinates in this container to world coordinates.
-  virtual Affine ToWorld(const SceneLayer& layer) const;
+  const SceneLayer* FindSceneLayer(std::string_view name) const;
+  /// Returns the transform from coordinates in this container to world coordinates. It depends on the layer,
+  /// because of the parallax.
+  virtual Affine LocalToWorld(const SceneLayer& layer) const;
 
   void ApplyLayerColor(const SceneLayer& tintedLayer, const Tint& combinedTint) override;
   void Play(const std::string& animation) override;
@@ -75,7 +76,7 @@ class TransformNode : public Node {
   void Update(float seconds) override;
   bool NeedsFloatRenderTarget() const override;
   void Draw(Painter&, const SceneLayer&, const Affine& parentToWorld) const override;
-  void UpdateVisibility(bool isVisible) override;
+  void UpdateEffectiveVisibility(bool isVisible) override;
 
  protected:
   /// Returns the transform from coordinates in this container to those of the parent.

@@ -15,7 +15,7 @@ class RewardedVideoNetwork {
    public:
     virtual ~IListener() = default;
     virtual void OnInitialized() {}
-    virtual void OnLoaded() {}
+    virtual void OnVideoLoaded() {}
     /// The ad was closed. `watched` is false if the player closed it before its end.
     virtual void OnFinished(bool /*watched*/) {}
     virtual void OnShowFailed() {}

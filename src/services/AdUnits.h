@@ -39,7 +39,7 @@ class RewardedVideoUnit : public AdUnit, RewardedVideoNetwork::IListener {
  private:
   Task<> InitializeInNextFrame(Scheduler& scheduler, std::string gameId);
   void OnInitialized() override;
-  void OnLoaded() override { isLoaded = true; }
+  void OnVideoLoaded() override { isLoaded = true; }
   void OnFinished(bool watched) override;
   void OnShowFailed() override { onResult(false); }
 

@@ -38,7 +38,7 @@ void AdsManager::CreateOfferwallUnit(const ExternalServices& externalServices,
   auto unit = std::make_unique<OfferwallUnit>(
       externalServices.offerwall, userId, CreateResultHandler(Network::OfferwallVideo), onOfferwallResult);
   offerwall = unit.get();
-  UnitOf(Network::OfferwallVideo) = std::move(unit);
+  GetAdUnit(Network::OfferwallVideo) = std::move(unit);
 }
 
 void AdsManager::CreateInterstitialUnits(const ExternalServices& externalServices,
@@ -46,8 +46,8 @@ void AdsManager::CreateInterstitialUnits(const ExternalServices& externalService
   if (!externalServices.interstitials || settings.interstitialKey.empty()) return;
   const auto create = [&](Network network, const std::string& unitId) {
     if (unitId.empty()) return;
-    UnitOf(network) = std::make_unique<InterstitialUnit>(scheduler, externalServices.interstitials, unitId,
-                                                         CreateResultHandler(network));
+    GetAdUnit(network) = std::make_unique<InterstitialUnit>(scheduler, externalServices.interstitials, unitId,
+                                                            CreateResultHandler(network));
   };
   create(Network::SegmentedInterstitial, settings.segmentedInterstitialUnitId);
   create(Network::Interstitial, settings.interstitialUnitId);
@@ -57,7 +57,7 @@ void AdsManager::CreateRewardedVideoUnit(const ExternalServices& externalService
                                          const ServiceSettings& settings) {
   const std::shared_ptr<RewardedVideoNetwork>& network = externalServices.rewardedVideos;
   if (!network || settings.rewardedVideoGameId.empty() || !network->IsSupported()) return;
-  UnitOf(Network::RewardedVideo) = std::make_unique<RewardedVideoUnit>(
+  GetAdUnit(Network::RewardedVideo) = std::make_unique<RewardedVideoUnit>(
       scheduler, network, settings.rewardedVideoGameId, CreateResultHandler(Network::RewardedVideo));
 }
 
@@ -65,7 +65,7 @@ std::function<void(bool success)> AdsManager::CreateResultHandler(Network networ
   return [this, network](bool success) { HandleAdResult(network, success); };
 }
 
-std::unique_ptr<AdUnit>& AdsManager::UnitOf(Network network) {
+std::unique_ptr<AdUnit>& AdsManager::GetAdUnit(Network network) {
   return units[static_cast<std::size_t>(network)];
 }
 
@@ -88,7 +88,7 @@ void AdsManager::Show(Network network, Action onSuccess, Action onFailure) {
   onAdFailure = std::move(onFailure);
   if (!IsReady(network)) return HandleAdResult(network, /*success=*/false);
   crashData.SetAdNetwork(CrashReportNames[static_cast<std::size_t>(network)]);
-  UnitOf(network)->Show();
+  GetAdUnit(network)->Show();
 }
 
 /// Calls the success or failure callback of the current ad, at the end of the frame.

@@ -49,7 +49,7 @@ class AdsManager {
   void CreateInterstitialUnits(const ExternalServices& externalServices, const ServiceSettings& settings);
   void CreateRewardedVideoUnit(const ExternalServices& externalServices, const ServiceSettings& settings);
   std::function<void(bool success)> CreateResultHandler(Network network);
-  std::unique_ptr<AdUnit>& UnitOf(Network network);
+  std::unique_ptr<AdUnit>& GetAdUnit(Network network);
   void HandleAdResult(Network network, bool success);
   void HandleOfferwallResult(bool success);
 

@@ -147,7 +147,7 @@ class BodyWriter {
     const auto [entry, isNew] = typesByRecord.try_emplace(&recordType);
     if (isNew) {
       entry->second = {static_cast<std::uint8_t>(storedTypes.size()), &recordType,
-                       recordType.MembersInFileOrder()};
+                       recordType.MembersInSerializationOrder()};
       storedTypes.push_back(&entry->second);
     }
     // Collect the strings of all fields before those of the properties: this determines the order of the

@@ -36,7 +36,7 @@ const RecordType::Member* RecordType::Find(std::string_view name) const {
   return member == members.end() ? nullptr : &*member;
 }
 
-std::vector<const RecordType::Member*> RecordType::MembersInFileOrder() const {
+std::vector<const RecordType::Member*> RecordType::MembersInSerializationOrder() const {
   std::vector<const Member*> order;
   for (const Member& member : members) order.push_back(&member);
   std::ranges::stable_sort(order, [](const Member* a, const Member* b) {

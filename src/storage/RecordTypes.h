@@ -40,7 +40,7 @@ struct RecordType {
   /// Returns null if there is no member with this name.
   const Member* Find(std::string_view name) const;
   /// Returns the members in the order in which files list them.
-  std::vector<const Member*> MembersInFileOrder() const;
+  std::vector<const Member*> MembersInSerializationOrder() const;
 };
 
 /// The types of records that files can contain. Each folder with such types has a function that registers

@@ -121,7 +121,7 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   // Don't evaluate string literals as arithmetic: the words in them would be replaced with the values of
   // variables.
   const bool hasQuotes = text.find('"') != text.npos;
-  if (hasParentheses && !hasQuotes) return EvaluateConditionAsArithmetic(text);
+  if (hasParentheses && !hasQuotes) return EvaluatesToPositiveNumber(text);
 
   // `||` has a lower precedence than `&&`, so the text is split there first.
   if (const auto operands = SplitAtOperator(text, "||"))
@@ -135,12 +135,12 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
 // text after it is its right operand.
 bool ExpressionEvaluator::EvaluateComparison(std::string_view text) const {
   const std::optional<Comparison> comparison = ParseComparison(text);
-  if (!comparison) return EvaluateConditionAsArithmetic(text);
+  if (!comparison) return EvaluatesToPositiveNumber(text);
   const bool areEqual = AreEqual(EvaluateToString(comparison->left), EvaluateToString(comparison->right));
   return comparison->isEquality ? areEqual : !areEqual;
 }
 
-bool ExpressionEvaluator::EvaluateConditionAsArithmetic(std::string_view condition) const {
+bool ExpressionEvaluator::EvaluatesToPositiveNumber(std::string_view condition) const {
   // `Calculate` has no logical operators. With 1 for true and 0 for false, a sum is positive if either
   // operand is true, a product if both are.
   std::string text(condition);

@@ -24,8 +24,9 @@ class ExpressionEvaluator {
   bool EvaluateCondition(std::string_view text) const;
   /// Evaluates `a == b`, `a != b`, or a condition without these operators.
   bool EvaluateComparison(std::string_view text) const;
-  /// Evaluates a condition as one arithmetic expression, in which true is 1 and false is 0.
-  bool EvaluateConditionAsArithmetic(std::string_view condition) const;
+  /// Evaluates a condition as one arithmetic expression, in which true is 1 and false is 0. The condition is
+  /// met if the result is positive.
+  bool EvaluatesToPositiveNumber(std::string_view condition) const;
 
   std::string EvaluateToString(std::string_view expression) const;
   std::string EvaluateOperand(std::string_view text) const;

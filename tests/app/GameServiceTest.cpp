@@ -352,7 +352,7 @@ TEST_F(GameServiceTest, PrefersServerSaveIfRevisionsAreEqual) {
       << "this device has received the other's save by now";
 }
 
-TEST_F(GameServiceTest, UploadingUnchangedSaveDoesNotMakeItNewer) {
+TEST_F(GameServiceTest, ReuploadedSaveDoesNotOverrideNewerOne) {
   const TemporaryFolder otherData;
   {
     Device here(server, data);
@@ -494,7 +494,7 @@ TEST_F(GameServiceTest, LoadsServerSaveIfLocalWritesFailed) {
   EXPECT_EQ(device.AwaitSuccess(device.service.LoadGameProgress("episode-1", first)).commandId, "later");
 }
 
-TEST_F(GameServiceTest, CorrectsEpisodeOfOldSaves) {
+TEST_F(GameServiceTest, CorrectsWrongEpisodeIdInOldSaves) {
   Device device(server, data);
   device.LogIn();
   // After a jump to another episode, older versions saved the ID of the previous one.

@@ -52,7 +52,7 @@ TEST_F(LocalSaveStoreTest, WritesAfterIdleTimeOrSeveralPositionChanges) {
   EXPECT_EQ(writtenPositions, "5f");
 }
 
-TEST_F(LocalSaveStoreTest, StoresVariablesOfSavedPosition) {
+TEST_F(LocalSaveStoreTest, StoresStoryVariablesTogetherWithPosition) {
   engine.GetVariables() = {{"player", "Ida"}, {"visits", "1"}};
   MoveTo("loop");
   engine.GetVariables()["visits"] = "2";

@@ -6,7 +6,7 @@
 #include "platform/files/Files.h"
 #include "platform/ui/InputField.h"
 #include "resources/FileSystemResourceProvider.h"
-#include "ui/menu/MenuTest.h"
+#include "ui/menu/MenuFixture.h"
 
 namespace Plotvane {
 namespace {
@@ -42,10 +42,10 @@ class MenuControllerTest : public MenuTest {
     controller->onSettingsChanged = [this](const LocalUserSettings&) { ++settingsChanges; };
   }
 
-  void SetWalletAndShowWonPoints(const MenuController::UserStatus& newBalances) {
-    const int wonPoints = controller->CountWonPoints(newBalances);
-    controller->SetWallet(newBalances);
-    scheduler.Start(controller->ShowWonPoints(wonPoints));
+  void SetWalletAndShowEarnedPoints(const MenuController::UserStatus& newStatus) {
+    const int earnedPoints = controller->CalculateEarnedPoints(newStatus);
+    controller->SetWallet(newStatus);
+    scheduler.Start(controller->ShowEarnedPoints(earnedPoints));
   }
 
   TemporaryFolder folder;
@@ -64,7 +64,7 @@ class MenuControllerTest : public MenuTest {
 TEST_F(MenuControllerTest, OffersShopIfBalanceIsTooLow) {
   EXPECT_TRUE(controller->CheckRequiredAssets(0, 0, 0))
       << "Free things are available before the balances are known";
-  SetWalletAndShowWonPoints({.point = 5, .ticket = 0, .ruby = 3});
+  SetWalletAndShowEarnedPoints({.point = 5, .ticket = 0, .ruby = 3});
   EXPECT_FALSE(menu->Modal().HasOpen()) << "The first balances must not be reported as won points";
   EXPECT_TRUE(controller->CheckRequiredAssets(3, 0, 5));
 
@@ -82,7 +82,7 @@ TEST_F(MenuControllerTest, OffersShopIfBalanceIsTooLow) {
   EXPECT_TRUE(IsShown("ModalMessage"));
   PressBackKey();
 
-  SetWalletAndShowWonPoints({.point = 8});
+  SetWalletAndShowEarnedPoints({.point = 8});
   EXPECT_EQ(Get("ModalMessage").Find<Ui::Text>("message")->GetText(), "Points earned: 3");
 }
 

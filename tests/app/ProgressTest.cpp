@@ -117,7 +117,7 @@ TEST_F(ProgressTest, KeepsProgressWhenSwitchingSeasons) {
   EXPECT_EQ(ShownText(), line);
 }
 
-TEST_F(ProgressTest, TappingObjectSavesPositionUnlessTargetIsUnknown) {
+TEST_F(ProgressTest, TappingObjectSavesProgressUnlessJumpTargetIsUnknown) {
   StartNewGame(PlayerBalances{.points = 0, .tickets = 2, .rubies = 0});
   GetStage().storyPlayer.engine.Jump("1-1.ebb");
   PlayToChapterEnd();

@@ -68,7 +68,7 @@ TEST_F(RefillTimerTest, RequestsTicketsWhenDue) {
   EXPECT_EQ(requests, 3) << "The time counts during which the computer sleeps";
 }
 
-TEST_F(RefillTimerTest, NewUserStatusDoesNotCancelRefillRequest) {
+TEST_F(RefillTimerTest, UserStatusUpdateDoesNotCancelRefillRequest) {
   const Plotvane::Promise<Result<GameServiceRecords::TicketRefill>> response;
   int tickets = 0;
   timer.requestRefill = [&] { return response.Wait(scheduler); };

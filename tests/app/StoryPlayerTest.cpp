@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include "AutoPlayer.h"
 #include "TemporaryFolder.h"
 #include "resources/FileSystemResourceProvider.h"

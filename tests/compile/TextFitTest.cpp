@@ -1,5 +1,6 @@
 #include "compile/TextFit.h"
-#include "platform/ui/CanvasTest.h"
+#include "platform/text/DefaultFont.h"
+#include "platform/ui/CanvasFixture.h"
 #include "ui/game/GameUIView.h"
 
 namespace Plotvane {
@@ -21,7 +22,7 @@ struct TextFitTest : Ui::CanvasTest {
   std::unique_ptr<GameUIView> view;
 };
 
-TEST_F(TextFitTest, EstimateMatchesGameLayout) {
+TEST_F(TextFitTest, EstimatedLineCountMatchesGameLayout) {
   std::string error;
   view = GameUIView::Create(*canvas, texts, error);
   ASSERT_TRUE(view) << error;

@@ -217,7 +217,7 @@ TEST_F(EngineTest, SwitchesToNewCommandsAtNextJump) {
   EXPECT_THAT(module->TakeEvents(), ElementsAre("start", "c", "wait", "d"));
 }
 
-TEST_F(EngineTest, LoadJumpsToCommandInLaterState) {
+TEST_F(EngineTest, ResumesAtCommandInLaterState) {
   Play({State("one", {Make("a", 0)}),
         State("two", {Make("b", 0), Make<Commands::UI::WaitInput>("wait", 1), Make("c", 2), Make("d", 3)})});
   engine.Load("c");
@@ -309,7 +309,7 @@ TEST_F(EngineTest, RegistersOneModulePerType) {
   EXPECT_THAT(engine.GetModules(), ElementsAre(newer));
 }
 
-TEST_F(EngineTest, RegisteredCommandRunsOncePerState) {
+TEST_F(EngineTest, RegisteredCommandRunsOncePerStoryState) {
   struct Glow : Command {};
   int prepared = 0;
   int ran = 0;

@@ -79,7 +79,7 @@ class AudioClipLoaderTest : public testing::Test {
   AudioMixer mixer;
 };
 
-TEST_F(AudioClipLoaderTest, PlaysMusicFromMemoryUntilClipIsReleased) {
+TEST_F(AudioClipLoaderTest, PlaysMusicFromMemoryAndStopsWhenClipIsReleased) {
   Media media(files, scheduler, workers, mixer, nullptr);
   AudioResource streamed(media);
   Load(streamed, "song.wav");
@@ -101,7 +101,7 @@ TEST_F(AudioClipLoaderTest, PlaysMusicFromMemoryUntilClipIsReleased) {
   streamed.Release();
 }
 
-TEST_F(AudioClipLoaderTest, ReloadsCorruptCachedFile) {
+TEST_F(AudioClipLoaderTest, DownloadsCorruptCachedFileAgain) {
   CachingProvider provider;
   provider.cachePath = folder.path / "cached";
   provider.originalFile = Files::Read(folder.path / "song.wav").value();

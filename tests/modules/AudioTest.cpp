@@ -203,7 +203,7 @@ TEST_F(AudioTest, PlaysAndFadesSoundsOnTime) {
                                                           HasSubstr("corrupt.ogg")));
 }
 
-TEST_F(AudioTest, JumpingSkipsVoicesAndEffectsButStartsMusic) {
+TEST_F(AudioTest, StoryJumpSkipsVoicesAndEffectsButStartsMusic) {
   const auto branch = MakeCommand<Commands::Condition>(0);
   branch->condition = "n == 1", branch->nextID = "left", branch->elseID = "right";
   const auto voice = MakeCommand<PlayVoice>(0, "voice.wav");
@@ -218,7 +218,7 @@ TEST_F(AudioTest, JumpingSkipsVoicesAndEffectsButStartsMusic) {
   ExpectVolume(Song, 1, FrameCount(), 1);
 }
 
-TEST_F(AudioTest, StopsLoopsThatNextStateDoesNotContinue) {
+TEST_F(AudioTest, StopsMusicThatNextStateDoesNotContinue) {
   const auto jumpTo = [](float time, const std::string& state) {
     auto jump = MakeCommand<Commands::Jump>(time);
     jump->nextID = state;

@@ -18,7 +18,7 @@ using Outcome = RhythmGame::Outcome;
 constexpr float SecondsPerFrame = 1.f / 30;
 
 /// Plays a chapter whose first state contains one game. Its outcome leads to the state "won" or "lost".
-struct QuickTimeTest : testing::Test {
+struct QuickTimeEventsTest : testing::Test {
   template <class Command>
   void StartGame(std::shared_ptr<Command> command) {
     command->nextID = "won";
@@ -63,7 +63,7 @@ struct QuickTimeTest : testing::Test {
   std::shared_ptr<QuickTimeEvents> quickTime = std::make_shared<QuickTimeEvents>(engine, media);
 };
 
-TEST_F(QuickTimeTest, QuickTimeEventIsWonWithEnoughPresses) {
+TEST_F(QuickTimeEventsTest, QuickTimeEventIsWonWithEnoughPresses) {
   for (auto [presses, outcome] : {std::pair{3, "won"}, {2, "lost"}, {50, "won"}}) {
     auto count = std::make_shared<Count>();
     count->count = 3;
@@ -75,7 +75,7 @@ TEST_F(QuickTimeTest, QuickTimeEventIsWonWithEnoughPresses) {
   }
 }
 
-TEST_F(QuickTimeTest, IgnoresPressesOutsideScreenAndCountsOnePerFrame) {
+TEST_F(QuickTimeEventsTest, IgnoresPressesOutsideScreenAndCountsOnePerFrame) {
   auto count = std::make_shared<Count>();
   count->time = 1;
   StartGame(count);
@@ -100,7 +100,7 @@ TEST_F(QuickTimeTest, IgnoresPressesOutsideScreenAndCountsOnePerFrame) {
   EXPECT_TRUE(engine.IsPlaying());
 }
 
-TEST_F(QuickTimeTest, ContinuesStoryAfterPauseIfTimeRanOutDuringPause) {
+TEST_F(QuickTimeEventsTest, ContinuesStoryAfterPauseIfTimeRanOutDuringPause) {
   engine.RegisterModule(std::make_shared<General>(engine));
   for (const bool isPaused : {false, true}) {
     SCOPED_TRACE(isPaused ? "paused" : "not paused");
@@ -126,7 +126,7 @@ TEST_F(QuickTimeTest, ContinuesStoryAfterPauseIfTimeRanOutDuringPause) {
   }
 }
 
-TEST_F(QuickTimeTest, RhythmGameRequiresWellTimedPresses) {
+TEST_F(QuickTimeEventsTest, RhythmGameRequiresWellTimedPresses) {
   auto rhythm = std::make_shared<Rythm>();
   rhythm->speed = 300;
   rhythm->width = 600;

@@ -163,7 +163,7 @@ TEST_F(DragonbonesNodesTest, EachTouchDragsItsOwnBone) {
   ExpectPixels({{88, 60, Black}, {70, 60, Blue}});
 }
 
-TEST_F(DragonbonesNodesTest, VariablesTagsAndSkinSelectSlotImages) {
+TEST_F(DragonbonesNodesTest, SlotImagesDependOnVariablesTagsAndSkin) {
   // A skin for the hand alone, whose bones are in another order than those of the character.
   files.contents["gloves_ske.json"] = FileOf(R"({"armature": [{"name": "gloves",
       "bone": [{"name": "palm"}, {"name": "root"}], "slot": [{"name": "hand", "parent": "palm"}],

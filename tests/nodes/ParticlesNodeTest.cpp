@@ -69,7 +69,7 @@ TEST_F(ParticlesNodeTest, PlacesAndTintsParticlesAndPausesWhileHidden) {
   ExpectPixels({{58, 50, Black}, {62, 50, Red}, {78, 50, Red}, {82, 50, Black}});
 }
 
-TEST_F(ParticlesNodeTest, CommandRotatesEffectInDegrees) {
+TEST_F(ParticlesNodeTest, CommandSpecifiesRotationInDegrees) {
   AddState("start");
   AddCommand<Commands::Scene2D::Particles>(0,
                                            [](auto& dot) { SetPaths(dot), dot.x = 100, dot.rotation = 90; });

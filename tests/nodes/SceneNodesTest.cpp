@@ -248,7 +248,7 @@ TEST_F(SceneNodesTest, HidesTextsThatExceedMemoryBudget) {
   ExpectPixels({{20, 50, Red}, {170, 50, Black}});
 }
 
-TEST_F(SceneNodesTest, RestartsFinishedSequenceIfObjectIsAddedAgainOrVariablesChange) {
+TEST_F(SceneNodesTest, AddingObjectAgainOrChangingVariablesRestartsSequence) {
   layout.descriptions = {CreateDescription<TransformNode>("flash", [&](auto& flash) {
     flash.children = {CreateDescription<SequenceNode>("once", [&](auto& once) {
       once.loop = false;

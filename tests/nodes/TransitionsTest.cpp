@@ -322,7 +322,7 @@ TEST_F(TransitionsTest, EndsSceneTransitionWhenAspectRatioChanges) {
 
 TEST_F(TransitionsTest, ShowsSnapshotInsteadOfSceneUntilReleased) {
   Play();
-  auto shownSnapshot = transitions->ShowSnapshotUntilReleased();
+  auto shownSnapshot = transitions->ShowSnapshot();
   scene->SetLayout(layout);
   EXPECT_LE(std::abs(ScreenPixel(100, 50).b - 255), 10);
   shownSnapshot.reset();

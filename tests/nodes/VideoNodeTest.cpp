@@ -1,4 +1,5 @@
 #include "LogRecorder.h"
+#include "RunFramesUntil.h"
 #include "SceneFixture.h"
 #include "TemporaryFolder.h"
 #include "TestClips.h"
@@ -171,7 +172,7 @@ TEST_F(VideoNodeTest, LogsCorruptVideoOnce) {
   EXPECT_EQ(log.problems.size(), 1);
 }
 
-TEST_F(VideoNodeTest, ReloadsCorruptFile) {
+TEST_F(VideoNodeTest, DownloadsCorruptFileAgain) {
   AddFile("clip.mp4", TwoColorClip(64, 64, 1, 0.5));
   story.files.intact["clip.mp4"] = std::exchange(story.files.contents["clip.mp4"], Bytes(1000, 7));
   DescribeVideo("clip", [](auto& video) {

@@ -66,7 +66,7 @@ TEST_F(ZipResourceProviderTest, RejectsFilesThatWouldExhaustMemory) {
   EXPECT_THAT(log.messages, ElementsAre(StartsWith("zeros is too large")));
 }
 
-TEST_F(ZipResourceProviderTest, RejectsOnlyCorruptFiles) {
+TEST_F(ZipResourceProviderTest, CorruptFileDoesNotAffectOtherFilesInArchive) {
   Bytes archive = Files::Read(CreateArchive({{"a", "picture"}, {"b", "sound"}}, ZIP_CM_STORE)).value();
   archive[AsText(archive).find("picture")] ^= 1;
   ZipResourceProvider corrupt(archive);

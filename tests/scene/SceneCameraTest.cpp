@@ -66,7 +66,7 @@ TEST(SceneCamera, InterpolatesZoomExponentially) {
   EXPECT_NEAR(halfwayWithoutZoom.x, 5, 1e-4);
 }
 
-TEST(SceneCamera, IgnoresMoveToZeroScale) {
+TEST(SceneCamera, IgnoresMoveWithZeroScale) {
   SceneCamera camera(100, 100, {{"layer"}});
   camera.MoveTo({10, 0, 2});
   camera.MoveTo({0, 0, 0});

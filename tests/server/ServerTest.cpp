@@ -1,6 +1,7 @@
 // Tests of the local game server in demo/server.
 
 #include <gtest/gtest.h>
+#include <httplib.h>
 
 #include "DemoServer.h"
 #include "platform/files/Files.h"
@@ -36,7 +37,7 @@ struct GameTest : testing::Test {
   }
 };
 
-TEST_F(GameTest, RecoversFromFailedWritesAndCorruptFile) {
+TEST_F(GameTest, RecoversFromFailedWritesAndCorruptAccountsFile) {
   auto game = CreateGame();
   Account* account = game->SignIn("mia", "secret");
   ASSERT_TRUE(account);
@@ -173,7 +174,7 @@ TEST(DemoServerTest, RefusesControlRequestsWithoutSecret) {
       << "the settings contain the secret";
 }
 
-TEST(DemoServerTest, RejectsClientSecretThatShipsWithGame) {
+TEST(DemoServerTest, RejectsDefaultClientSecret) {
   const DemoServer server;
   const auto client = CreateClient(server);
   const httplib::Params login{{"client_id", "2"},

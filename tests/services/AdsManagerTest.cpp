@@ -106,7 +106,7 @@ TEST_F(AdsManagerTest, ReportsWhetherRewardedVideoWasWatched) {
   CreateAdsManager();
   EXPECT_FALSE(ads->IsReady(Network::RewardedVideo));
   for (const bool watched : {true, false}) {
-    videos->listener->OnLoaded();
+    videos->listener->OnVideoLoaded();
     EXPECT_EQ(ads->FirstReadyNetwork(), Network::RewardedVideo);
     Show(Network::RewardedVideo);
     EXPECT_EQ(crashReports.values["ad"].back(), "ua");
@@ -119,7 +119,7 @@ TEST_F(AdsManagerTest, ReportsWhetherRewardedVideoWasWatched) {
     EXPECT_THAT(results, ElementsAre()) << "must call back at the end of the frame";
     EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre(watched ? "watched" : "failed"));
   }
-  videos->listener->OnLoaded();
+  videos->listener->OnVideoLoaded();
   Show(Network::RewardedVideo);
   videos->listener->OnShowFailed();
   EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("failed"));
@@ -128,7 +128,7 @@ TEST_F(AdsManagerTest, ReportsWhetherRewardedVideoWasWatched) {
 
 TEST_F(AdsManagerTest, IgnoresResultOfReplacedAd) {
   CreateAdsManager();
-  videos->listener->OnLoaded();
+  videos->listener->OnVideoLoaded();
   Show(Network::RewardedVideo, "first ");
   Show(Network::Interstitial, "second ");
   videos->listener->OnFinished(true);
@@ -137,7 +137,7 @@ TEST_F(AdsManagerTest, IgnoresResultOfReplacedAd) {
   EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("second watched"));
 }
 
-TEST_F(AdsManagerTest, ReportsResultsOfOfferwallAndItsVideos) {
+TEST_F(AdsManagerTest, ReportsResultsOfOfferwallAndRewardedVideos) {
   CreateAdsManager();
   offerwall->isConnected = true;
   offerwall->listener->OnConnected();

@@ -74,7 +74,7 @@ TEST_F(AnalyticsServiceTest, StoresQueueOneSecondAfterLastChange) {
   EXPECT_EQ(PendingRecords().size(), 11u) << "closing the program must store the last record";
 }
 
-TEST_F(AnalyticsServiceTest, RecordsContainPositionAndChoiceMetrics) {
+TEST_F(AnalyticsServiceTest, RecordsContainStoryPositionAndChoices) {
   analytics->SendMetric("click", {"fb"});
   analytics->SetContext(2, 7, {{{"c1", "brave"}}});
   analytics->SendMetric("choice", {"c1"});

@@ -141,7 +141,7 @@ TEST(DesktopServices, OpensOnlyHttpUrls) {
   setenv("PATH", previousPath.c_str(), 1);
 }
 
-TEST(DesktopServices, WritesCrashReportWithValuesAndCallStack) {
+TEST(DesktopServices, WritesCrashReportWithMetadataAndCallStack) {
   TemporaryFolder folder;
   const auto crash = [&] {
     const ExternalServices services = CreateDesktopServices({.data = folder.path, .cache = folder.path});
@@ -206,7 +206,7 @@ TEST(LocalNotifications, RegistersChannelOnceAndAddsDelayToCurrentTime) {
   EXPECT_EQ(device.scheduled[0].title, "title");
 }
 
-TEST(LocalNotifications, DoesNotRegisterChannelAgainIfDeviceRefusedIt) {
+TEST(LocalNotifications, DoesNotRetryRefusedChannelRegistration) {
   const Clock clock;
   FakeNotifications device;
   device.refusesChannels = true;

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "platform/ui/CanvasTest.h"
+#include "platform/ui/CanvasFixture.h"
 #include "services/AdsManager.h"
 #include "services/simulatedads/SimulatedAdNetwork.h"
 

@@ -59,7 +59,7 @@ TEST(Skeleton, InheritModeControlsInheritedTransform) {
   }
 }
 
-TEST(Skeleton, ConvertsBoneTransformBackToSamePose) {
+TEST(Skeleton, BoneTransformRoundTripKeepsPose) {
   const Affine parent{0.5F, 1.2F, 0.8F, -0.4F, 7, -3};
   const BonePose pose{4, 5, 70, -1.5F, 0.5F, 0, 12};
   for (const InheritMode inheritMode : {InheritMode::All, InheritMode::Nothing, InheritMode::NoRotation,

@@ -176,7 +176,7 @@ TEST_F(BinarySerializerTest, RoundTripsEveryCommand) {
     const RecordType* type = types.Find(std::string("Plotvane.Player.Commands.") + name);
     ASSERT_TRUE(type) << name;
     std::string members;
-    for (const RecordType::Member* member : type->MembersInFileOrder())
+    for (const RecordType::Member* member : type->MembersInSerializationOrder())
       members += std::string(members.empty() ? "" : " ") + std::string(member->name);
     EXPECT_EQ(members, expectedMembers) << name;
 

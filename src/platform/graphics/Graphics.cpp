@@ -158,7 +158,7 @@ TexturePtr Graphics::WrapTexture(unsigned handle, int width, int height) {
   texture->width = width;
   texture->height = height;
   texture->wrap = WrapMode::Clamp;
-  texture->ApplySampling();
+  texture->ApplyWrapAndFilter();
   return texture;
 }
 

@@ -33,15 +33,16 @@ std::string LineDirective(int line, std::size_t fileIndex) {
 
 }  // namespace
 
-Shader::Shader(std::string fileName, const std::string& fileContent, const ReadFile& readIncludedFile) {
-  AddFile(std::move(fileName), fileContent, readIncludedFile);
+Shader::Shader(std::string fileName, const std::string& fileContent, const FileReader& readIncludedFile) {
+  AddFileToSource(std::move(fileName), fileContent, readIncludedFile);
 }
 
 Shader::~Shader() = default;
 
 // Appends a file and all files that it includes to the source code. Collects the declared keywords and
 // properties. "#line" directives let the compiler report errors with their position in the original file.
-void Shader::AddFile(std::string name, const std::string& content, const ReadFile& readIncludedFile) {
+void Shader::AddFileToSource(std::string name, const std::string& content,
+                             const FileReader& readIncludedFile) {
   const std::size_t fileIndex = files.size();
   files.push_back(std::move(name));
   source += LineDirective(1, fileIndex);
@@ -54,13 +55,13 @@ void Shader::AddFile(std::string name, const std::string& content, const ReadFil
       ParseDeclaration(line);
       source += line + "\n";
     } else {
-      AddIncludedFile(includedFile, readIncludedFile);
+      AddIncludedFileToSource(includedFile, readIncludedFile);
       source += LineDirective(lineNumber + 1, fileIndex);
     }
   }
 }
 
-void Shader::AddIncludedFile(const std::string& name, const ReadFile& readIncludedFile) {
+void Shader::AddIncludedFileToSource(const std::string& name, const FileReader& readIncludedFile) {
   const bool isAlreadyIncluded = std::ranges::find(files, name) != files.end();
   if (isAlreadyIncluded) return;
   if (files.size() == MaxFiles) {
@@ -68,7 +69,7 @@ void Shader::AddIncludedFile(const std::string& name, const ReadFile& readInclud
     source += "#error A shader can have at most " + std::to_string(MaxFiles) + " files\n";
     return;
   }
-  AddFile(name, readIncludedFile(name), readIncludedFile);
+  AddFileToSource(name, readIncludedFile(name), readIncludedFile);
 }
 
 /// Stores what the line declares, if anything: keywords, the default value of a property, or a texture.

@@ -30,8 +30,8 @@ struct ShaderDefault {
 class Shader {
  public:
   /// Returns the content of an included file, or an empty string if it doesn't exist.
-  using ReadFile = std::function<std::string(const std::string& name)>;
-  Shader(std::string fileName, const std::string& fileContent, const ReadFile& readIncludedFile);
+  using FileReader = std::function<std::string(const std::string& name)>;
+  Shader(std::string fileName, const std::string& fileContent, const FileReader& readIncludedFile);
   ~Shader();
   Shader(const Shader&) = delete;
   Shader& operator=(const Shader&) = delete;
@@ -47,8 +47,8 @@ class Shader {
   };
 
   /// Appends a file and all files that it includes to the source code.
-  void AddFile(std::string name, const std::string& content, const ReadFile& readIncludedFile);
-  void AddIncludedFile(const std::string& name, const ReadFile& readIncludedFile);
+  void AddFileToSource(std::string name, const std::string& content, const FileReader& readIncludedFile);
+  void AddIncludedFileToSource(const std::string& name, const FileReader& readIncludedFile);
   void ParseDeclaration(const std::string& line);
   void ParsePragma(std::istream& tokens);
   void ParseUniform(const std::string& line);

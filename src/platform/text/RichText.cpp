@@ -70,17 +70,17 @@ void RichText::ParseTokens() {
   // Tags contain no white space.
   WhiteSpaceFinder whiteSpace(source);
   const auto isTag = [&](std::size_t begin, std::size_t end) { return !whiteSpace.IsInRange(begin, end); };
-  const auto addText = [&](View text) { AddText(text); };
-  const auto addTag = [&](View tag) { AddTag(tag); };
+  const auto addText = [&](View text) { AddTextToken(text); };
+  const auto addTag = [&](View tag) { AddTagToken(tag); };
   ReadTags(View(source), isTag, addText, addTag);
 }
 
-void RichText::AddText(View text) {
+void RichText::AddTextToken(View text) {
   tokens.push_back({.kind = Kind::Text, .text = text, .position = visibleLength});
   visibleLength += static_cast<int>(text.size());
 }
 
-void RichText::AddTag(View tag) {
+void RichText::AddTagToken(View tag) {
   const bool isClosing = tag[1] == u'/';
   tokens.push_back({.kind = isClosing ? Kind::CloseTag : Kind::OpenTag,
                     .text = tag,

@@ -37,8 +37,8 @@ class RichText {
   };
 
   void ParseTokens();
-  void AddText(std::u16string_view text);
-  void AddTag(std::u16string_view tag);
+  void AddTextToken(std::u16string_view text);
+  void AddTagToken(std::u16string_view tag);
   void MatchClosingTags();
   std::string BuildPartiallyVisibleMarkup(int visibleCharacterCount) const;
 

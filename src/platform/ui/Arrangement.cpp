@@ -93,7 +93,7 @@ void SetRowWidths(const LayoutSettings& settings, Items& items, float rowWidth) 
       remainingWidth -= item.settings->margin.Horizontal();
     } else {
       // Fractional widths are relative to the whole row. All other widths are limited to the remaining space.
-      const bool isFraction = item.settings->width.kind == Length::Kind::Fraction;
+      const bool isFraction = item.settings->width.kind == Length::Kind::FractionOfParent;
       item.width = MeasureWidth(item, isFraction ? totalWidth : std::max(0.0f, remainingWidth));
       remainingWidth -= item.width;
     }
@@ -153,7 +153,7 @@ void SetColumnHeights(const LayoutSettings& settings, Items& items, float column
 float MeasureNeededWidth(const Item& item, float availableWidth) {
   const LayoutSettings& settings = *item.settings;
   const bool dependsOnParent =
-      settings.width.kind == Length::Kind::Fill || settings.width.kind == Length::Kind::Fraction;
+      settings.width.kind == Length::Kind::Fill || settings.width.kind == Length::Kind::FractionOfParent;
   if (!dependsOnParent) return MeasureWidth(item, availableWidth);
   const float padding = settings.padding.Horizontal();
   const float contentWidth =

@@ -54,7 +54,8 @@ Color Attribute::AsColor() const {
 Length Attribute::AsLength() const {
   if (value == "content") return {};
   if (value == "fill") return Length::Fill();
-  if (value.ends_with('%')) return Length::Fraction(ToNumber(value.substr(0, value.size() - 1)) / 100);
+  if (value.ends_with('%'))
+    return Length::FractionOfParent(ToNumber(value.substr(0, value.size() - 1)) / 100);
   return Length::Units(ToNumber(value));
 }
 

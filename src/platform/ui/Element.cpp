@@ -279,7 +279,7 @@ float Element::MeasureWidth(float availableWidth) const {
     case Length::Kind::Units:
       width = settings.width.value;
       break;
-    case Length::Kind::Fraction:
+    case Length::Kind::FractionOfParent:
       width = SizeFromFraction(settings.width.value, availableWidth, settings.margin.Horizontal());
       break;
     case Length::Kind::Fill:
@@ -304,7 +304,7 @@ float Element::MeasureHeight(float width, std::optional<float> availableHeight) 
   float height = 0;
   if (settings.height.kind == Length::Kind::Units) {
     height = settings.height.value;
-  } else if (availableHeight && settings.height.kind == Length::Kind::Fraction) {
+  } else if (availableHeight && settings.height.kind == Length::Kind::FractionOfParent) {
     height = SizeFromFraction(settings.height.value, *availableHeight, settings.margin.Vertical());
   } else if (availableHeight && settings.height.kind == Length::Kind::Fill) {
     height = *availableHeight;

@@ -16,7 +16,7 @@ class InputField : public Element {
   /// Sets the maximum length of the text in UTF-16 code units; 0 for no limit.
   void SetCharacterLimit(std::size_t newLimit);
   /// Focuses the field and selects all of its text as soon as it's shown.
-  void FocusWhenShown() { requestsFocus = true; }
+  void RequestFocus() { requestsFocus = true; }
 
   /// Called for every UTF-16 code unit that is typed or pasted, with the current text and the position of the
   /// new unit. Returns the code unit to insert, or 0 to reject it.

@@ -276,7 +276,7 @@ Element* KeyboardNavigation::FindInitialControl(const Scope& scope) const {
   return isDefaultSelectable ? scope.defaultControl : nullptr;
 }
 
-Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
+Element* KeyboardNavigation::FindSelectedOrFocusedControl(const Scope& scope) const {
   Element* const selectedControl = SelectedControl();
   if (Contains(scope.controls, selectedControl)) return selectedControl;
   const Canvas& canvas = *root.GetCanvas();
@@ -286,31 +286,31 @@ Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
 void KeyboardNavigation::UpdateSelection() {
   if (!isActive) return;
   const Scope scope = FindCurrentScope();
-  const bool isSelectionReachable = FindCurrentControl(scope) != nullptr;
+  const bool isSelectionReachable = FindSelectedOrFocusedControl(scope) != nullptr;
   if (isSelectionReachable) return;
-  if (scope.overlay) return MoveSelectionToOverlay(scope);
+  if (scope.overlay) return SelectControlInOverlay(scope);
   // No overlay covers the story any more. Select nothing, so that Enter continues the story.
   selectionsBelowOverlays.clear();
   Select(nullptr);
 }
 
 // Selects a control of the topmost overlay, if possible one that was selected before.
-void KeyboardNavigation::MoveSelectionToOverlay(const Scope& scope) {
+void KeyboardNavigation::SelectControlInOverlay(const Scope& overlayScope) {
   // The keyboard can't reach the selected control any more. Store it, so that it can be selected again later.
   if (!selected.expired()) selectionsBelowOverlays.push_back(selected);
-  const bool isRestored = RestoreSelection(scope);
-  if (!isRestored) Select(FindControlToSelectInOverlay(scope));
+  const bool isRestored = RestoreSelection(overlayScope);
+  if (!isRestored) Select(FindControlToSelectInOverlay(overlayScope));
 }
 
 // Returns the control to select in an overlay: the checked radio button of a group, the default control
 // (such as "OK") or the first control. Returns null to select nothing.
-Element* KeyboardNavigation::FindControlToSelectInOverlay(const Scope& scope) const {
-  if (Element* const initial = FindInitialControl(scope)) return initial;
+Element* KeyboardNavigation::FindControlToSelectInOverlay(const Scope& overlayScope) const {
+  if (Element* const initial = FindInitialControl(overlayScope)) return initial;
   // A default control that can't be selected is an area that reacts to taps. Enter activates it, but only
   // while no control is selected.
-  const bool hasDefaultTapArea = scope.defaultControl != nullptr;
-  if (hasDefaultTapArea || scope.controls.empty()) return nullptr;
-  return scope.controls.front();
+  const bool hasDefaultTapArea = overlayScope.defaultControl != nullptr;
+  if (hasDefaultTapArea || overlayScope.controls.empty()) return nullptr;
+  return overlayScope.controls.front();
 }
 
 // Selects the most recent of the stored controls that the keyboard can reach, for example after a dialog has
@@ -341,7 +341,7 @@ bool KeyboardNavigation::HandleTabKey(bool isBackwards) {
   const Scope scope = FindCurrentScope();
   if (scope.controls.empty()) return false;
   isActive = true;
-  if (Element* const current = FindCurrentControl(scope)) {
+  if (Element* const current = FindSelectedOrFocusedControl(scope)) {
     CycleSelection(scope, *current, isBackwards);
   } else {
     Element* const initial = FindInitialControl(scope);
@@ -367,7 +367,7 @@ bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
 // Selects the nearest control in the direction of an arrow key, if any. `scope` must contain at least one
 // control.
 void KeyboardNavigation::MoveSelection(const Scope& scope, Vec2 direction) {
-  Element* const current = FindCurrentControl(scope);
+  Element* const current = FindSelectedOrFocusedControl(scope);
   if (!current) return BeginSelection(scope, direction);
   Element* const neighbor = FindNeighbor(scope.controls, *current, direction);
   if (neighbor) Select(neighbor);
@@ -387,7 +387,7 @@ void KeyboardNavigation::BeginSelection(const Scope& scope, Vec2 direction) {
 // is open, selects its first control. Returns false if there is nothing to activate or select.
 bool KeyboardNavigation::HandleEnterKey() {
   const Scope scope = FindCurrentScope();
-  Element* const target = FindEnterKeyTarget(scope, FindCurrentControl(scope));
+  Element* const target = FindEnterKeyTarget(scope, FindSelectedOrFocusedControl(scope));
   if (target) {
     Activate(*target);
     return true;

@@ -49,7 +49,7 @@ class KeyboardNavigation {
   /// control. Returns null if there's neither.
   Element* FindInitialControl(const Scope& scope) const;
   /// Returns the selected control or the text field with the focus, or null if there's neither.
-  Element* FindCurrentControl(const Scope& scope) const;
+  Element* FindSelectedOrFocusedControl(const Scope& scope) const;
 
   bool HandleEnterKey();
   bool HandleTabKey(bool isBackwards);
@@ -59,8 +59,8 @@ class KeyboardNavigation {
   static Element* FindEnterKeyTarget(const Scope& scope, Element* current);
   static Element* FindContinueKeyTarget(const Scope& scope);
   void CycleSelection(const Scope& scope, const Element& current, bool isBackwards);
-  void MoveSelectionToOverlay(const Scope& scope);
-  Element* FindControlToSelectInOverlay(const Scope& scope) const;
+  void SelectControlInOverlay(const Scope& overlayScope);
+  Element* FindControlToSelectInOverlay(const Scope& overlayScope) const;
   bool RestoreSelection(const Scope& scope);
   void SelectReplacementFor(const Element& hiddenControl);
   void Select(Element* element);

@@ -33,7 +33,7 @@ void Toggle::SetOn(bool value) {
   if (isOn == value) return;
   if (value && !group.empty()) TurnOffOthersInGroup();
   isOn = value;
-  UpdateVisibleChild();
+  ShowOnOrOffChild();
   const auto handler = onChange;  // a copy, as the handler may remove the toggle
   if (handler) handler(isOn);
 }
@@ -47,7 +47,7 @@ void Toggle::TurnOffOthersInGroup() {
   }
 }
 
-void Toggle::UpdateVisibleChild() {
+void Toggle::ShowOnOrOffChild() {
   if (Element* onChild = FindChild("on")) onChild->SetActive(isOn);
   if (Element* offChild = FindChild("off")) offChild->SetActive(!isOn);
 }

@@ -22,7 +22,7 @@ class Toggle : public Button {
   float ContentHeight(float width) const override;
   void Update(float seconds) override;
   bool ReadOwnAttribute(const Attribute& attribute) override;
-  void OnLayoutLoaded() override { UpdateVisibleChild(); }
+  void OnLayoutLoaded() override { ShowOnOrOffChild(); }
   bool IsCheckedRadioButton() const override { return isOn && !group.empty(); }
 
   Toggle() = default;
@@ -37,7 +37,7 @@ class Toggle : public Button {
 
  private:
   void TurnOffOthersInGroup();
-  void UpdateVisibleChild();
+  void ShowOnOrOffChild();
   void PaintSwitch(ElementPainter& painter, Background trackStyle) const;
 
   bool isOn = false;

@@ -60,12 +60,16 @@ void ClipDecoder::WaitUntilPrepared() const {
   stateChanged.wait(lock, [this] { return isPrepared; });
 }
 
-bool ClipDecoder::ReplaceFrameIfDue(double& playbackSeconds, Image& frame) {
+double ClipDecoder::LimitToDecodedFrames(double playbackSeconds) const {
   const std::lock_guard lock(mutex);
-  const bool hasNewFrame = PopLatestDueFrame(playbackSeconds, frame);
-  const bool isTooSlow = decodedFrames.empty() && !hasEnded;
-  if (isTooSlow) playbackSeconds = std::min(playbackSeconds, shownUntil);
-  return hasNewFrame;
+  if (hasEnded) return playbackSeconds;
+  const double latestEnd = decodedFrames.empty() ? shownUntil : decodedFrames.back().end;
+  return std::min(playbackSeconds, latestEnd);
+}
+
+bool ClipDecoder::ReplaceFrameIfDue(double playbackSeconds, Image& frame) {
+  const std::lock_guard lock(mutex);
+  return PopLatestDueFrame(playbackSeconds, frame);
 }
 
 bool ClipDecoder::WaitForFrame(double playbackSeconds, Image& frame) {

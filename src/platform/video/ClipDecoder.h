@@ -51,10 +51,12 @@ class ClipDecoder {
   /// Null for a clip without sound.
   const std::shared_ptr<VideoSound>& Sound() const { return sound; }
 
-  /// If a new frame is due at `playbackSeconds`, moves it to `frame` and returns true. `playbackSeconds`: the
-  /// time since the first frame, including previous loop iterations. If decoding is too slow, sets it back to
-  /// the end of the latest frame, so that the clip falls behind instead of skipping frames.
-  bool ReplaceFrameIfDue(double& playbackSeconds, Image& frame);
+  // `playbackSeconds`: the time since the first frame, including previous loop iterations.
+
+  /// Returns `playbackSeconds`, or the end of the latest decoded frame if decoding is too slow.
+  double LimitToDecodedFrames(double playbackSeconds) const;
+  /// If a new frame is due at `playbackSeconds`, moves it to `frame` and returns true.
+  bool ReplaceFrameIfDue(double playbackSeconds, Image& frame);
   /// Like `ReplaceFrameIfDue`, but if decoding is too slow, waits for the frame.
   bool WaitForFrame(double playbackSeconds, Image& frame);
   /// Seeks to the first frame, which is due at time 0.

@@ -358,7 +358,7 @@ void Window::PollInput() {
   reader.BeginFrame();
   SDL_PumpEvents();
   while (const std::optional<SDL_Event> event = PeekEvent()) {
-    if (reader.BelongsToNextFrame(*event)) break;
+    if (reader.ShouldDeferToNextFrame(*event)) break;
     RemoveNextEvent();
     if (!state->headless) reader.HandleEvent(*event, state->width, state->height, PixelsPerPoint());
     state->HandleEvent(*event);

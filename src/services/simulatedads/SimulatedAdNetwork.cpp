@@ -30,7 +30,7 @@ SimulatedAdNetwork::~SimulatedAdNetwork() {
 /// Connects the elements of the ad's layout to this class. The close button and the back key close the ad.
 /// Returns an error message if an element is missing.
 ErrorMessage SimulatedAdNetwork::BindUIElements() {
-  canvas.AddBackHandler(*card, [this] {
+  canvas.AddBackKeyHandler(*card, [this] {
     CloseAd();
     return true;
   });
@@ -49,7 +49,7 @@ void SimulatedAdNetwork::Initialize(const std::string&) {
 }
 
 void SimulatedAdNetwork::Load(const std::string&) {
-  if (listener) listener->OnLoaded();
+  if (listener) listener->OnVideoLoaded();
 }
 
 void SimulatedAdNetwork::Show(const std::string&) {
@@ -63,7 +63,7 @@ void SimulatedAdNetwork::AdvanceCountdown(float seconds) {
   secondsLeft = std::max(0.0f, secondsLeft - seconds);
   const bool isRunning = secondsLeft > 0;
   countdownText->SetText(isRunning ? std::to_string(static_cast<int>(std::ceil(secondsLeft))) : "✓");
-  progressBar->SetWidth(Ui::Length::Fraction(1 - secondsLeft / AdSeconds));
+  progressBar->SetWidth(Ui::Length::FractionOfParent(1 - secondsLeft / AdSeconds));
   runningView->SetActive(isRunning);
   finishedView->SetActive(!isRunning);
 }

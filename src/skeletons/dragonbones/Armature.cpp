@@ -52,7 +52,7 @@ struct Armature::RetargetedSkin {
 
 Armature::Armature(DataPtr newData, ModelPtr newModel)
     : model(std::move(newModel)), data(std::move(newData)), skeleton(model->skeleton) {
-  const DisplayAttachments& ownAttachments = data->GetAttachments(*model);
+  const AttachmentsBySlot& ownAttachments = data->GetAttachmentsBySlot(*model);
   for (std::size_t slot = 0; slot < ownAttachments.size(); ++slot) {
     slots.push_back({.display = model->setupDisplays[slot]});
     SlotAttachments& attachments = skinAttachments.emplace_back();
@@ -214,7 +214,7 @@ void Armature::RetargetSlot(RetargetedSkin& skin, std::size_t sourceSlot, int ta
 Armature::SlotAttachments Armature::CreateSkinAttachments(RetargetedSkin& skin, std::size_t sourceSlot,
                                                           int targetBone, const Retargeter& retargeter) {
   const ArmatureModel& sourceArmature = *skin.source->File().firstArmature;
-  const std::vector<AttachmentPtr>& originals = skin.source->GetAttachments(sourceArmature)[sourceSlot];
+  const std::vector<AttachmentPtr>& originals = skin.source->GetAttachmentsBySlot(sourceArmature)[sourceSlot];
   SlotAttachments attachments = skin.CopyAttachments(originals, retargeter, targetBone);
   AddNestedArmatures(&skin, skin.source, sourceArmature.displays[sourceSlot], attachments);
   return attachments;

@@ -213,7 +213,7 @@ int ArmatureReader::ReadBoneIndex(const Json& object, std::string_view member) c
   return bone;
 }
 
-int ArmatureReader::ConvertBoneIndex(float indexInFile) const {
+int ArmatureReader::ToSkeletonBoneIndex(float indexInFile) const {
   const bool isValid = indexInFile >= 0 && indexInFile < static_cast<float>(boneByIndexInFile.size());
   Expect(isValid, "a mesh is attached to an unknown bone");
   return boneByIndexInFile[static_cast<std::size_t>(indexInFile)];
@@ -373,7 +373,7 @@ BindPose ArmatureReader::ReadBindPose(const Json& source) const {
     const Affine boneToArmature = ReadMatrix(bonePoses, i + 1);
     const std::optional<Affine> armatureToBone = boneToArmature.Inverse();
     Expect(armatureToBone.has_value(), "a mesh is bound to a bone with scale 0");
-    bindPose[ConvertBoneIndex(bonePoses[i])] = *armatureToBone * meshToArmature;
+    bindPose[ToSkeletonBoneIndex(bonePoses[i])] = *armatureToBone * meshToArmature;
   }
   return bindPose;
 }
@@ -392,7 +392,7 @@ void ArmatureReader::ReadWeights(const Json& source, const std::vector<Vec2>& ve
     Expect(boneCount >= 0 && boneCount <= 65'535, "a vertex of a mesh has an invalid number of bones");
     shape.influenceCounts.push_back(static_cast<std::uint16_t>(boneCount));
     for (int i = 0; i < shape.influenceCounts.back(); ++i) {
-      const int bone = ConvertBoneIndex(weights.Next());
+      const int bone = ToSkeletonBoneIndex(weights.Next());
       const float weight = weights.Next();
       const auto transform = bindPose.find(bone);
       Expect(transform != bindPose.end(), "a weighted mesh lacks the bind pose of a bone");

@@ -55,7 +55,7 @@ class ArmatureReader {
   /// such bone.
   int ReadBoneIndex(const Json& object, std::string_view member) const;
   /// Converts a bone's index in the file to its index in `skeleton`. Throws if there is no such bone.
-  int ConvertBoneIndex(float indexInFile) const;
+  int ToSkeletonBoneIndex(float indexInFile) const;
 
   void ReadBones();
   void ReadSlots();

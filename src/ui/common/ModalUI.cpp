@@ -41,77 +41,77 @@ ModalUI::ModalUI(Ui::Element& host) : host(host) {
   host.SetActive(false);
 }
 
-ModalUI::OpenDialogPtr ModalUI::Push(Dialog dialog, OnAnswer onAnswer) {
-  const auto openDialog =
-      std::make_shared<const OpenDialog>(OpenDialog{std::move(dialog), std::move(onAnswer)});
-  if (!openDialogs.empty()) HideDialog(openDialogs.back());
-  openDialogs.push_back(openDialog);
+ModalUI::StackedDialogPtr ModalUI::Push(Dialog dialog, OnAnswer onAnswer) {
+  const auto stackedDialog =
+      std::make_shared<const StackedDialog>(StackedDialog{std::move(dialog), std::move(onAnswer)});
+  if (!dialogStack.empty()) HideDialog(dialogStack.back());
+  dialogStack.push_back(stackedDialog);
   host.SetActive(true);
-  ShowDialog(openDialog);
-  return openDialog;
+  ShowDialog(stackedDialog);
+  return stackedDialog;
 }
 
-Task<std::string> ModalUI::PushAndWaitForButton(Scheduler& scheduler, Dialog dialog) {
+Task<std::string> ModalUI::ShowAndWaitForAnswer(Scheduler& scheduler, Dialog dialog) {
   const Promise<std::string> answer;
   Push(std::move(dialog), [answer](const std::string& button) { answer.Set(button); });
   return answer.Wait(scheduler);
 }
 
-bool ModalUI::IsOpen(const OpenDialogPtr& openDialog) const {
-  return std::ranges::find(openDialogs, openDialog) != openDialogs.end();
+bool ModalUI::IsOpen(const StackedDialogPtr& stackedDialog) const {
+  return std::ranges::find(dialogStack, stackedDialog) != dialogStack.end();
 }
 
 // Closes a dialog, shows the one below it if there is one, and then reports the player's answer.
-void ModalUI::Close(const OpenDialogPtr& openDialog, const std::string& answer) {
-  if (!IsOpen(openDialog)) return;
-  // Copy the pointer: `openDialog` may refer to an element of `openDialogs` that is erased below.
-  const OpenDialogPtr closed = openDialog;
-  const bool wasTopmost = openDialogs.back() == closed;
-  std::erase(openDialogs, closed);
+void ModalUI::Close(const StackedDialogPtr& stackedDialog, const std::string& answer) {
+  if (!IsOpen(stackedDialog)) return;
+  // Copy the pointer: `stackedDialog` may refer to an element of `dialogStack` that is erased below.
+  const StackedDialogPtr closed = stackedDialog;
+  const bool wasTopmost = dialogStack.back() == closed;
+  std::erase(dialogStack, closed);
   if (wasTopmost) {
     HideDialog(closed);
-    if (!openDialogs.empty()) ShowDialog(openDialogs.back());
-    host.SetActive(!openDialogs.empty());
+    if (!dialogStack.empty()) ShowDialog(dialogStack.back());
+    host.SetActive(!dialogStack.empty());
   }
   if (closed->onAnswer) closed->onAnswer(answer);
 }
 
 // Closes all dialogs, beginning with the topmost one. Each reports an empty answer.
 void ModalUI::CloseAll() {
-  if (openDialogs.empty()) return;
-  HideDialog(openDialogs.back());
+  if (dialogStack.empty()) return;
+  HideDialog(dialogStack.back());
   host.SetActive(false);
   // Clear the stack before the callbacks run: they may open new dialogs, which must stay open.
-  const std::vector<OpenDialogPtr> closed = std::exchange(openDialogs, {});
-  for (const OpenDialogPtr& openDialog : closed | std::views::reverse) {
-    if (openDialog->onAnswer) openDialog->onAnswer("");
+  const std::vector<StackedDialogPtr> closed = std::exchange(dialogStack, {});
+  for (const StackedDialogPtr& stackedDialog : closed | std::views::reverse) {
+    if (stackedDialog->onAnswer) stackedDialog->onAnswer("");
   }
 }
 
 bool ModalUI::TryCloseTopmost() {
-  if (openDialogs.empty()) return false;
-  const OpenDialogPtr topmost = openDialogs.back();
+  if (dialogStack.empty()) return false;
+  const StackedDialogPtr topmost = dialogStack.back();
   const std::string& backButton = topmost->dialog.backButton;
   if (!backButton.empty()) HandleButtonPress(topmost, backButton);
-  return openDialogs.empty() || openDialogs.back() != topmost;
+  return dialogStack.empty() || dialogStack.back() != topmost;
 }
 
 // Handles a tap on one of the dialog's buttons: closes the dialog if `closesOnAnswer` is set, and then
 // reports the button's name as the player's answer.
-void ModalUI::HandleButtonPress(const OpenDialogPtr& openDialog, const std::string& button) {
-  if (!IsOpen(openDialog)) return;
-  const Dialog& dialog = openDialog->dialog;
+void ModalUI::HandleButtonPress(const StackedDialogPtr& stackedDialog, const std::string& button) {
+  if (!IsOpen(stackedDialog)) return;
+  const Dialog& dialog = stackedDialog->dialog;
   if (dialog.onButtonPressed) dialog.onButtonPressed(*host.FindChild(dialog.view));
   if (dialog.closesOnAnswer) {
-    Close(openDialog, button);
-  } else if (openDialog->onAnswer) {
-    openDialog->onAnswer(button);
+    Close(stackedDialog, button);
+  } else if (stackedDialog->onAnswer) {
+    stackedDialog->onAnswer(button);
   }
 }
 
 // Shows a dialog: fills its view, an element of the layout, with the dialog's texts and buttons.
-void ModalUI::ShowDialog(const OpenDialogPtr& openDialog) {
-  const Dialog& dialog = openDialog->dialog;
+void ModalUI::ShowDialog(const StackedDialogPtr& stackedDialog) {
+  const Dialog& dialog = stackedDialog->dialog;
   Ui::Element* view = host.FindChild(dialog.view);
   if (!view) {
     Log::Error("The layout has no dialog \"" + dialog.view + "\"");
@@ -121,8 +121,8 @@ void ModalUI::ShowDialog(const OpenDialogPtr& openDialog) {
   for (const std::string& name : dialog.buttons) {
     if (auto* button = view->Find<Ui::Button>(name)) {
       // The view outlives the dialog, so its handlers must not keep the dialog in memory.
-      button->onClick = [this, weakDialog = std::weak_ptr(openDialog), name] {
-        if (const OpenDialogPtr pressedDialog = weakDialog.lock()) HandleButtonPress(pressedDialog, name);
+      button->onClick = [this, weakDialog = std::weak_ptr(stackedDialog), name] {
+        if (const StackedDialogPtr pressedDialog = weakDialog.lock()) HandleButtonPress(pressedDialog, name);
       };
       button->SetActive(true);
     }
@@ -134,8 +134,8 @@ void ModalUI::ShowDialog(const OpenDialogPtr& openDialog) {
   view->SetActive(true);
 }
 
-void ModalUI::HideDialog(const OpenDialogPtr& openDialog) {
-  const Dialog& dialog = openDialog->dialog;
+void ModalUI::HideDialog(const StackedDialogPtr& stackedDialog) {
+  const Dialog& dialog = stackedDialog->dialog;
   Ui::Element* view = host.FindChild(dialog.view);
   if (!view) return;
   view->SetActive(false);

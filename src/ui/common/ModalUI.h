@@ -44,11 +44,11 @@ class ModalUI {
   /// dialog was closed without a button.
   using OnAnswer = std::function<void(const std::string& button)>;
   /// A dialog on the stack, with the callback for its answer.
-  struct OpenDialog {
+  struct StackedDialog {
     Dialog dialog;
     OnAnswer onAnswer;
   };
-  using OpenDialogPtr = std::shared_ptr<const OpenDialog>;
+  using StackedDialogPtr = std::shared_ptr<const StackedDialog>;
 
   // Functions that create standard dialogs. They work with every layout that has dialogs.
 
@@ -64,29 +64,29 @@ class ModalUI {
   void SetBackdropOpacity(float opacity) { host.background.fill.a = opacity; }
 
   /// Shows a dialog on top of the others. The result identifies the dialog for `CloseModal`.
-  OpenDialogPtr Push(Dialog dialog, OnAnswer onAnswer);
+  StackedDialogPtr Push(Dialog dialog, OnAnswer onAnswer);
   /// Like `Push`, but returns a task that waits for the player's answer. Its result is the name of the
   /// button, as in `OnAnswer`.
-  Task<std::string> PushAndWaitForButton(Scheduler& scheduler, Dialog dialog);
+  Task<std::string> ShowAndWaitForAnswer(Scheduler& scheduler, Dialog dialog);
 
   /// Does nothing if the dialog has already been closed.
-  void CloseModal(const OpenDialogPtr& openDialog) { Close(openDialog, ""); }
+  void CloseModal(const StackedDialogPtr& stackedDialog) { Close(stackedDialog, ""); }
   void CloseAll();
-  bool HasOpen() const { return !openDialogs.empty(); }
+  bool HasOpen() const { return !dialogStack.empty(); }
 
   /// Handles the back key. Returns whether the topmost dialog has closed.
   bool TryCloseTopmost();
 
  private:
-  void ShowDialog(const OpenDialogPtr& openDialog);
-  void HideDialog(const OpenDialogPtr& openDialog);
-  void HandleButtonPress(const OpenDialogPtr& openDialog, const std::string& button);
-  void Close(const OpenDialogPtr& openDialog, const std::string& answer);
-  bool IsOpen(const OpenDialogPtr& openDialog) const;
+  void ShowDialog(const StackedDialogPtr& stackedDialog);
+  void HideDialog(const StackedDialogPtr& stackedDialog);
+  void HandleButtonPress(const StackedDialogPtr& stackedDialog, const std::string& button);
+  void Close(const StackedDialogPtr& stackedDialog, const std::string& answer);
+  bool IsOpen(const StackedDialogPtr& stackedDialog) const;
 
   Ui::Element& host;
   /// The last dialog is the topmost.
-  std::vector<OpenDialogPtr> openDialogs;
+  std::vector<StackedDialogPtr> dialogStack;
 };
 
 }  // namespace Plotvane

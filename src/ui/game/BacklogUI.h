@@ -41,18 +41,19 @@ class BacklogUI {
   };
 
   void RebuildList();
-  void ShowRow(Ui::Element& element, const Row& row) const;
+  void FillRowElement(Ui::Element& element, const Row& row) const;
   void ScrollToEnd();
 
-  // Functions that fill `rows`. They measure texts with `measuringLabel`, which has the list's font.
+  // Functions that fill `rows`. They measure texts with `labelForMeasuring`, which has the list's font.
 
-  void CreateRows(const Ui::Text& measuringLabel);
-  void AddWrappedParagraph(const std::string& paragraph, const Ui::Text& measuringLabel);
-  std::vector<std::string> WrapParagraph(const std::string& paragraph, const Ui::Text& measuringLabel) const;
+  void CreateRows(const Ui::Text& labelForMeasuring);
+  void AddWrappedParagraph(const std::string& paragraph, const Ui::Text& labelForMeasuring);
+  std::vector<std::string> WrapParagraph(const std::string& paragraph,
+                                         const Ui::Text& labelForMeasuring) const;
   void AddTextRow(Row row);
   /// Returns the name with which the paragraph begins, or an empty string if it has no speaker.
   std::string FindSpeaker(const std::string& paragraph) const;
-  void FitFontSizeToWidestRow(Ui::Text& measuringLabel);
+  void FitFontSizeToWidestRow(Ui::Text& labelForMeasuring);
   float MaxTextWidth() const;
 
   Ui::Element& root;

@@ -24,7 +24,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
     virtual void OnTextBoxVisible(bool /*isNowVisible*/) {}
     virtual void OnChoicesVisible(bool /*isNowVisible*/) {}
     virtual void OnBacklogVisible(bool /*isNowVisible*/) {}
-    virtual void OnQuickTimeGameVisible(bool /*isNowVisible*/) {}
+    virtual void OnQuickTimeGameVisible(bool /*isVisible*/) {}
   };
 
   /// Registers the new object as the UI of `content`.

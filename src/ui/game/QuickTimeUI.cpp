@@ -82,7 +82,7 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
 // Sets up the display of the two quick-time games.
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
   Ui::Binder binder(root);
-  BindCountGame(binder);
+  BindPressCounter(binder);
   BindRhythmGame(binder);
   layoutErrors += binder.Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
@@ -93,7 +93,7 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(ro
 }
 
 // Finds the elements of the game in which the player has to press a number of times before the time is up.
-void QuickTimeUI::BindCountGame(Ui::Binder& binder) {
+void QuickTimeUI::BindPressCounter(Ui::Binder& binder) {
   binder.Bind("countGame", countGameView)
       .Bind("countHint", countHint)
       .Bind("dial", dial)
@@ -133,12 +133,12 @@ void QuickTimeUI::Show(const QuickTimeGame& game, float downwardOffset) {
   root.transform.offset.y = -downwardOffset;
   countGameView->SetActive(std::holds_alternative<CountGame>(game));
   rhythmGameView->SetActive(std::holds_alternative<RhythmGame>(game));
-  if (isNewGame) PrepareNewGame();
-  if (const auto* state = std::get_if<CountGame>(&game)) ShowCountGame(*state);
+  if (isNewGame) PrepareNewQuickTimeGame();
+  if (const auto* state = std::get_if<CountGame>(&game)) ShowPressCounter(*state);
   if (const auto* state = std::get_if<RhythmGame>(&game)) ShowRhythmGame(*state);
 }
 
-void QuickTimeUI::PrepareNewGame() {
+void QuickTimeUI::PrepareNewQuickTimeGame() {
   shownPressCount = 0;
   shownOutcomeCount = 0;
   // Update the layout now, because `ShowRhythmGame` needs the width of the track.
@@ -146,7 +146,7 @@ void QuickTimeUI::PrepareNewGame() {
 }
 
 // Shows the state of the game in which the player has to press a number of times before the time is up.
-void QuickTimeUI::ShowCountGame(const CountGame& game) {
+void QuickTimeUI::ShowPressCounter(const CountGame& game) {
   if (game.pressCount != shownPressCount) Flash(*countFlash);
   shownPressCount = game.pressCount;
   countText->SetText(std::to_string(game.pressCount));

@@ -78,8 +78,8 @@ ErrorMessage LoadingUI::BindElements(Ui::Canvas& canvas) {
 
   // The loading screen and the loading indicator block the back key. While the loading screen fades out, the
   // screens below already receive the key.
-  canvas.AddBackHandler(*screen, [this] { return isScreenShown; });
-  canvas.AddBackHandler(*loadingIndicator, [] { return true; });
+  canvas.AddBackKeyHandler(*screen, [this] { return isScreenShown; });
+  canvas.AddBackKeyHandler(*loadingIndicator, [] { return true; });
   root->onFrame = [this](float seconds) {
     UpdateFadeOut(seconds);
     UpdateLoadingIndicator();
@@ -147,7 +147,7 @@ void LoadingUI::SetVersion(const std::string& text) {
 
 void LoadingUI::SetProgress(float fraction) {
   progressBar->SetActive(true);
-  progress->SetWidth(Ui::Length::Fraction(std::clamp(fraction, 0.0f, 1.0f)));
+  progress->SetWidth(Ui::Length::FractionOfParent(std::clamp(fraction, 0.0f, 1.0f)));
 }
 
 void LoadingUI::SetDataSize(int downloadedKb, int totalKb) {

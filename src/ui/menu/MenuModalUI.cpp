@@ -77,7 +77,7 @@ void SetUpNameInput(Ui::Element& view, const std::string& currentName, int limit
   };
   input.SetCharacterLimit(static_cast<std::size_t>(std::max(0, limit)));
   input.SetText(currentName);
-  input.FocusWhenShown();
+  input.RequestFocus();
   input.onSubmit = view.Find<Ui::Button>("ok")->onClick;
 }
 
@@ -103,7 +103,7 @@ std::unique_ptr<MenuModalUI> MenuModalUI::Create(Ui::Canvas& canvas, Ui::Element
   std::unique_ptr<MenuModalUI> modal(new MenuModalUI(layer, texts, scheduler));
   // Only called while a dialog is open, because the layer is hidden otherwise. Some dialogs can't be closed
   // with the back key, but they still block it.
-  canvas.AddBackHandler(layer, [modal = modal.get()] {
+  canvas.AddBackKeyHandler(layer, [modal = modal.get()] {
     modal->TryCloseTopmost();
     return true;
   });
@@ -111,25 +111,25 @@ std::unique_ptr<MenuModalUI> MenuModalUI::Create(Ui::Canvas& canvas, Ui::Element
 }
 
 Task<bool> MenuModalUI::AskForConfirmation(Dialog dialog) {
-  const std::string answer = co_await PushAndWaitForButton(scheduler, std::move(dialog));
+  const std::string answer = co_await ShowAndWaitForAnswer(scheduler, std::move(dialog));
   co_return answer == "ok";
 }
 
 Task<> MenuModalUI::ShowMessage(std::string caption, std::string message) {
   Dialog dialog = MakeMessage(std::move(caption), std::move(message));
-  co_await PushAndWaitForButton(scheduler, std::move(dialog));
+  co_await ShowAndWaitForAnswer(scheduler, std::move(dialog));
 }
 
 Task<bool> MenuModalUI::ShowConfirm(std::string caption, std::string message) {
   Dialog dialog = MakeConfirmation(std::move(caption), std::move(message));
-  const std::string answer = co_await PushAndWaitForButton(scheduler, std::move(dialog));
+  const std::string answer = co_await ShowAndWaitForAnswer(scheduler, std::move(dialog));
   co_return answer == "confirm";
 }
 
 Task<bool> MenuModalUI::ShowConfirmWithWarning(std::string caption, std::string warning) {
   Dialog dialog = MakeConfirmation(std::move(caption), std::move(warning));
   dialog.view = "ModalWarning";
-  const std::string answer = co_await PushAndWaitForButton(scheduler, std::move(dialog));
+  const std::string answer = co_await ShowAndWaitForAnswer(scheduler, std::move(dialog));
   co_return answer == "confirm";
 }
 
@@ -170,7 +170,7 @@ Task<> MenuModalUI::ShowPrize(std::string caption, std::string message) {
                 .texts = {{"caption", std::move(caption)}, {"message", std::move(message)}},
                 .buttons = {"ok"},
                 .backButton = "ok"};
-  co_await PushAndWaitForButton(scheduler, std::move(dialog));
+  co_await ShowAndWaitForAnswer(scheduler, std::move(dialog));
 }
 
 Task<> MenuModalUI::ShowLoginBonus(int rubies) {

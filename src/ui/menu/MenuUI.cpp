@@ -94,7 +94,7 @@ void MenuUI::BindEventHandlers(Ui::Canvas& canvas) {
     if (onShopRequested) onShopRequested(ShopUI::Tab::Tickets);
   };
   shop->onTabSelected = [this](ShopUI::Tab) { UpdateHeader(); };
-  canvas.AddBackHandler(*root, [this] {
+  canvas.AddBackKeyHandler(*root, [this] {
     HandleBackKey();
     return true;
   });

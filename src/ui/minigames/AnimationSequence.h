@@ -14,12 +14,12 @@ class AnimationSequence {
   explicit AnimationSequence(CommandTimeline& timeline) : timeline(timeline) { timeline.Reset(); }
 
   /// `apply` is called in every frame with the eased progress, which goes from 0 to 1.
-  void AddAnimation(float seconds, Easing easing, CommandTimeline::LerpCallback apply) {
+  void AppendAnimation(float seconds, Easing easing, CommandTimeline::LerpCallback apply) {
     timeline.AddLerp(/*id=*/"", timeline.GetEndSeconds(), seconds, easing, std::move(apply));
   }
-  void AddCallback(std::function<void()> callback) { AddDelayedCallback(0, std::move(callback)); }
+  void AppendCallback(std::function<void()> callback) { AppendDelayedCallback(0, std::move(callback)); }
   /// Calls `callback` when the given time has passed after the previous step.
-  void AddDelayedCallback(float seconds, std::function<void()> callback) {
+  void AppendDelayedCallback(float seconds, std::function<void()> callback) {
     timeline.AddEvent(timeline.GetEndSeconds() + seconds,
                       [callback = std::move(callback)](float /*secondsLate*/) { callback(); });
   }

@@ -67,7 +67,7 @@ Jackpot::~Jackpot() {
 ErrorMessage Jackpot::Initialize(Graphics& graphics) {
   std::string error = BindElements();
   if (error.empty()) error = CreateReels();
-  if (error.empty()) error = CreateEffects(graphics);
+  if (error.empty()) error = CreateParticleEffects(graphics);
   if (!error.empty()) return error;
 
   for (std::size_t i = 0; i < glows.size(); ++i) glowColors[i] = glows[i]->color;
@@ -120,7 +120,7 @@ ErrorMessage Jackpot::CreateReels() {
   BindNumbered(binder, "reel", windows);
   if (std::string layoutErrors = binder.Errors(); !layoutErrors.empty()) return layoutErrors;
 
-  const std::vector<TexturePtr> textures = ReadSymbols(*symbolList);
+  const std::vector<TexturePtr> textures = ReadSymbolTextures(*symbolList);
   // With a single symbol, `RandomSymbolExcept` would loop forever.
   if (textures.size() < 2) return "The layout \"jackpot\" needs at least two symbols";
 
@@ -132,7 +132,7 @@ ErrorMessage Jackpot::CreateReels() {
 }
 
 // Reads the symbols from the layout: stores their names, and returns their images in the same order.
-std::vector<TexturePtr> Jackpot::ReadSymbols(const Ui::Element& symbolList) {
+std::vector<TexturePtr> Jackpot::ReadSymbolTextures(const Ui::Element& symbolList) {
   std::vector<TexturePtr> textures;
   for (const auto& child : symbolList.Children()) {
     const auto* symbol = dynamic_cast<Ui::ImageView*>(child.get());
@@ -145,7 +145,7 @@ std::vector<TexturePtr> Jackpot::ReadSymbols(const Ui::Element& symbolList) {
 
 // Creates the particle effects for a win: coins and stars. Returns an error message, or an empty string on
 // success.
-ErrorMessage Jackpot::CreateEffects(Graphics& graphics) {
+ErrorMessage Jackpot::CreateParticleEffects(Graphics& graphics) {
   Ui::Element *coinArea = nullptr, *starArea = nullptr;
   std::string layoutErrors =
       Ui::Binder(*root).Bind("coinPlace", coinArea).Bind("starPlace", starArea).Errors();
@@ -169,9 +169,9 @@ void Jackpot::StartGame(Callbacks newCallbacks) {
 
   fade->SetActive(true);
   AnimationSequence sequence(timeline);
-  sequence.AddAnimation(FadeSeconds, Easing::Linear,
-                        [this](float progress) { fade->transform.opacity = 1 - progress; });
-  sequence.AddCallback([this] { fade->SetActive(false); });
+  sequence.AppendAnimation(FadeSeconds, Easing::Linear,
+                           [this](float progress) { fade->transform.opacity = 1 - progress; });
+  sequence.AppendCallback([this] { fade->SetActive(false); });
 
   sounds.StartMusicUnlessMuted();
   UpdateMuteButtons();
@@ -182,9 +182,9 @@ void Jackpot::Back() {
   if (IsAnimating()) return;
   fade->SetActive(true);
   AnimationSequence sequence(timeline);
-  sequence.AddAnimation(FadeSeconds, Easing::Linear,
-                        [this](float progress) { fade->transform.opacity = progress; });
-  sequence.AddCallback([this] {
+  sequence.AppendAnimation(FadeSeconds, Easing::Linear,
+                           [this](float progress) { fade->transform.opacity = progress; });
+  sequence.AppendCallback([this] {
     root->SetActive(false);
     sounds.StopAll();
     if (callbacks.onExit) callbacks.onExit();

@@ -72,8 +72,8 @@ class Jackpot : public IMinigameScreen {
   ErrorMessage Initialize(Graphics& graphics);
   ErrorMessage BindElements();
   ErrorMessage CreateReels();
-  std::vector<TexturePtr> ReadSymbols(const Ui::Element& symbolList);
-  ErrorMessage CreateEffects(Graphics& graphics);
+  std::vector<TexturePtr> ReadSymbolTextures(const Ui::Element& symbolList);
+  ErrorMessage CreateParticleEffects(Graphics& graphics);
 
   void SetSound(bool on);
   void UpdateMuteButtons();
@@ -100,7 +100,7 @@ class Jackpot : public IMinigameScreen {
   void PulseControls();
   void RotateGlows(float seconds);
   void BlinkLamps();
-  float LampChangesPerSecond() const;
+  float LampTogglesPerSecond() const;
   void ShowWinScene();
   void HideWinScene();
   void SetBackgroundBrightness(float brightness);

@@ -73,12 +73,12 @@ void Jackpot::RotateGlows(float seconds) {
 }
 
 void Jackpot::BlinkLamps() {
-  const bool isFirstLit = std::fmod(time * LampChangesPerSecond(), 2.0f) < 1;
+  const bool isFirstLit = std::fmod(time * LampTogglesPerSecond(), 2.0f) < 1;
   lamps[0]->transform.opacity = isFirstLit ? 1 : UnlitLampOpacity;
   lamps[1]->transform.opacity = isFirstLit ? UnlitLampOpacity : 1;
 }
 
-float Jackpot::LampChangesPerSecond() const {
+float Jackpot::LampTogglesPerSecond() const {
   if (phase == Phase::Idle) return 1.2f;
   if (phase != Phase::ShowingResult) return 5;
   const bool isWon = currentResult.points > 0;
@@ -119,7 +119,7 @@ void Jackpot::PlayWinAnimation() {
   AddClosedChestAnimation(sequence);
   AddOpenChestAnimation(sequence);
   AddPointCounterAnimation(sequence);
-  sequence.AddCallback([this] {
+  sequence.AppendCallback([this] {
     sounds.PlaySFX("win003");
     stars->SetActive(true);
     stars->Start();
@@ -128,11 +128,11 @@ void Jackpot::PlayWinAnimation() {
 
 // The glows behind the machine and the chest fade in.
 void Jackpot::AddGlowAnimation(AnimationSequence& sequence) {
-  sequence.AddCallback([this] {
+  sequence.AppendCallback([this] {
     sounds.PlaySFX("charge001");
     ShowWinScene();
   });
-  sequence.AddAnimation(3, Easing::BackOut, [this](float progress) {
+  sequence.AppendAnimation(3, Easing::BackOut, [this](float progress) {
     const Color factor{progress, progress, progress, progress};
     for (std::size_t i = 0; i < glows.size(); ++i) glows[i]->color = glowColors[i] * factor;
   });
@@ -140,44 +140,44 @@ void Jackpot::AddGlowAnimation(AnimationSequence& sequence) {
 
 // The closed chest appears, pulses, and is then squashed to half its height.
 void Jackpot::AddClosedChestAnimation(AnimationSequence& sequence) {
-  sequence.AddCallback([this] {
+  sequence.AppendCallback([this] {
     sounds.PlaySFX("win001");
     prize->SetActive(false);
     chestClosed->SetActive(true);
   });
-  sequence.AddAnimation(2, Easing::ElasticOut,
-                        [this](float progress) { ScaleHeight(*chestClosed, progress); });
+  sequence.AppendAnimation(2, Easing::ElasticOut,
+                           [this](float progress) { ScaleHeight(*chestClosed, progress); });
 
   // The chest pulses while the coins are shown.
-  sequence.AddCallback([this] { coins->Start(); });
-  sequence.AddDelayedCallback(1, [this] { sounds.PlaySFX("coins001"); });
+  sequence.AppendCallback([this] { coins->Start(); });
+  sequence.AppendDelayedCallback(1, [this] { sounds.PlaySFX("coins001"); });
   constexpr float PulseCount = 16;
-  sequence.AddAnimation(4, Easing::Linear, [this](float progress) {
+  sequence.AppendAnimation(4, Easing::Linear, [this](float progress) {
     ScaleHeight(*chestClosed, PulseScale(PulseCount * progress));
   });
 
   // The chest is squashed before it opens.
-  sequence.AddAnimation(1, Easing::BackIn,
-                        [this](float progress) { ScaleHeight(*chestClosed, 1 - 0.5f * progress); });
+  sequence.AppendAnimation(1, Easing::BackIn,
+                           [this](float progress) { ScaleHeight(*chestClosed, 1 - 0.5f * progress); });
 }
 
 // An open chest replaces the closed one and grows to its full height.
 void Jackpot::AddOpenChestAnimation(AnimationSequence& sequence) {
-  sequence.AddCallback([this] {
+  sequence.AppendCallback([this] {
     sounds.PlaySFX("chest001");
     chestClosed->SetActive(false);
     chestOpened->SetActive(true);
     winPoints->SetText("0 pts");
     winPoints->SetActive(true);
   });
-  sequence.AddAnimation(1, Easing::BackOut,
-                        [this](float progress) { ScaleHeight(*chestOpened, 0.5f + 0.5f * progress); });
+  sequence.AppendAnimation(1, Easing::BackOut,
+                           [this](float progress) { ScaleHeight(*chestOpened, 0.5f + 0.5f * progress); });
 }
 
 // Counts up from 0 to the number of points that the player has won.
 void Jackpot::AddPointCounterAnimation(AnimationSequence& sequence) {
-  sequence.AddCallback([this] { sounds.PlaySFX("coins001"); });
-  sequence.AddAnimation(1.3f, Easing::Linear, [this](float progress) {
+  sequence.AppendCallback([this] { sounds.PlaySFX("coins001"); });
+  sequence.AppendAnimation(1.3f, Easing::Linear, [this](float progress) {
     const float points = static_cast<float>(currentResult.points) * progress;
     winPoints->SetText(std::to_string(std::lrint(points)) + " pts");
     // The text grows and shrinks again each time the number increases.
@@ -185,18 +185,18 @@ void Jackpot::AddPointCounterAnimation(AnimationSequence& sequence) {
   });
 
   // The final number is stretched to 1.5 times its height, and then returns to its normal height.
-  sequence.AddAnimation(1, Easing::ExpoIn,
-                        [this](float progress) { winPoints->transform.scale.y = 1 + 0.5f * progress; });
-  sequence.AddCallback([this] { sounds.PlaySFX("click002"); });
-  sequence.AddAnimation(1, Easing::ExpoOut,
-                        [this](float progress) { winPoints->transform.scale.y = 1.5f - 0.5f * progress; });
+  sequence.AppendAnimation(1, Easing::ExpoIn,
+                           [this](float progress) { winPoints->transform.scale.y = 1 + 0.5f * progress; });
+  sequence.AppendCallback([this] { sounds.PlaySFX("click002"); });
+  sequence.AppendAnimation(1, Easing::ExpoOut,
+                           [this](float progress) { winPoints->transform.scale.y = 1.5f - 0.5f * progress; });
 }
 
 void Jackpot::PlayLossAnimation() {
   AnimationSequence sequence(timeline);
-  sequence.AddCallback([this] { loseText->SetActive(true); });
+  sequence.AppendCallback([this] { loseText->SetActive(true); });
   // The text turns about its vertical axis until it faces the player.
-  sequence.AddAnimation(3, Easing::BackOut, [this](float progress) {
+  sequence.AppendAnimation(3, Easing::BackOut, [this](float progress) {
     loseText->transform.scale.x = std::cos(Pi / 2 * (1 - progress));
   });
 }

@@ -50,13 +50,13 @@ void Reel::RollTo(int symbolIndex, std::function<void()> onPulsePeak) {
   const float turns = 1 + targetPosition;
 
   AnimationSequence sequence(timeline);
-  sequence.AddAnimation(RollSeconds, Easing::ElasticOut,
-                        [this, turns](float progress) { position = Fraction(turns * progress); });
-  sequence.AddAnimation(GrowSeconds, Easing::QuadIn,
-                        [this](float progress) { middleSymbolScale = 1 + PulseGrowth * progress; });
-  sequence.AddCallback(std::move(onPulsePeak));
-  sequence.AddAnimation(ShrinkSeconds, Easing::QuadOut,
-                        [this](float progress) { middleSymbolScale = 1 + PulseGrowth * (1 - progress); });
+  sequence.AppendAnimation(RollSeconds, Easing::ElasticOut,
+                           [this, turns](float progress) { position = Fraction(turns * progress); });
+  sequence.AppendAnimation(GrowSeconds, Easing::QuadIn,
+                           [this](float progress) { middleSymbolScale = 1 + PulseGrowth * progress; });
+  sequence.AppendCallback(std::move(onPulsePeak));
+  sequence.AppendAnimation(ShrinkSeconds, Easing::QuadOut,
+                           [this](float progress) { middleSymbolScale = 1 + PulseGrowth * (1 - progress); });
 }
 
 void Reel::Reset() {

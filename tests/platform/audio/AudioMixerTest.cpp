@@ -197,7 +197,7 @@ class UnplayableClip : public AudioClip {
   };
 };
 
-TEST(AudioMixer, StopsOnlyClipThatRunsOutOfMemory) {
+TEST(AudioMixer, FailedAllocationStopsOnlyAffectedClip) {
   AudioMixer mixer(SampleRate);
   AudioSource source(mixer), unplayable(mixer);
   source.SetClip(MakeTone(440, 1));

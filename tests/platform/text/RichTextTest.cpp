@@ -6,7 +6,7 @@
 namespace Plotvane {
 namespace {
 
-TEST(RichText, VisiblePrefixMakesRemainingCharactersTransparent) {
+TEST(RichText, HidesCharactersAfterVisiblePrefix) {
   struct Case {
     const char *text, *plain;
     int count;

@@ -1,7 +1,8 @@
 #include <gmock/gmock.h>
 
-#include "CanvasTest.h"
+#include "CanvasFixture.h"
 #include "Pixels.h"
+#include "platform/text/DefaultFont.h"
 #include "platform/ui/ImageView.h"
 #include "platform/ui/Text.h"
 

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "CanvasTest.h"
+#include "CanvasFixture.h"
 #include "platform/ui/Layout.h"
 #include "platform/ui/Text.h"
 

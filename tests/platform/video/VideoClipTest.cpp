@@ -286,7 +286,7 @@ TEST_F(CorruptVideoTest, ReportsErrorIfNoFrameCanBeDecoded) {
   EXPECT_LT(PeakMegabytes(), megabytesBefore + 300) << "corrupt tables must not fill the memory";
 }
 
-TEST_F(CorruptVideoTest, ReportsErrorForMissingFileAndFolder) {
+TEST_F(CorruptVideoTest, ReportsErrorIfPathIsMissingOrIsFolder) {
   Open(folder.path / "missing.mp4", false);
   EXPECT_NE(clip->Error(), "");
   Open(folder.path, false);

@@ -184,7 +184,7 @@ TEST_F(DisplayTest, ReceivesInputWhileVisibleAndPausesWhileHidden) {
   EXPECT_THAT(listener.pauses, testing::ElementsAre(true, false));
 }
 
-TEST_F(DisplayTest, RedrawsAfterWindowIsMovedHiddenOrResized) {
+TEST_F(DisplayTest, RedrawsAfterWindowIsMovedResizedOrShownAgain) {
   const auto window = OpenOnDisplay(400, 300);
   ASSERT_TRUE(window);
   Graphics& graphics = window->GetGraphics();

@@ -48,7 +48,7 @@ class DragonbonesLoaderTest : public testing::Test {
 
     /// Texture of the hero's coat; null if no atlas contains its image.
     TexturePtr CoatTexture() const {
-      const AttachmentPtr coat = data->GetAttachments(*data->File().firstArmature)[0][0];
+      const AttachmentPtr coat = data->GetAttachmentsBySlot(*data->File().firstArmature)[0][0];
       return coat ? coat->page->texture : nullptr;
     }
   };

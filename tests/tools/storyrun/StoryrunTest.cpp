@@ -75,7 +75,7 @@ TEST(StoryrunTest, StartsAtGivenChapterAndCommand) {
   EXPECT_EQ(jumps.output.substr(jumps.output.find("state\tout")), "state\tout\nend\tepisode\n");
 }
 
-TEST(StoryrunTest, ScreenshotModeChoosesNextOptionWhenChoiceRepeats) {
+TEST(StoryrunTest, ScreenshotModeChoosesNextOptionIfSameChoiceAppearsAgain) {
   const std::string arguments = STORY " --episode 2 --chapter 4";
   EXPECT_THAT(Storyrun(arguments).output, testing::EndsWith("end\tround\thall\n"))
       << "the first option leads back to the same choice";

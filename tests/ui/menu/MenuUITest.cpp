@@ -1,4 +1,4 @@
-#include "MenuTest.h"
+#include "MenuFixture.h"
 #include "platform/ui/ImageView.h"
 
 namespace Plotvane {
@@ -110,7 +110,7 @@ TEST_F(MenuUITest, ShowsBalancesThatCurrentScreenNeeds) {
   EXPECT_TRUE(IsShown("rubyPlus"));
 }
 
-TEST_F(MenuUITest, TappingBalanceRequestsShop) {
+TEST_F(MenuUITest, TappingBalanceOpensShop) {
   std::optional<Tab> requestedTab;
   menu->onShopRequested = [&](Tab tab) { requestedTab = tab; };
   menu->SetRubyHeaderVisible(true);

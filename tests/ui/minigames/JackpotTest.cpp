@@ -5,7 +5,7 @@
 
 #include "LogRecorder.h"
 #include "TemporaryFolder.h"
-#include "platform/ui/CanvasTest.h"
+#include "platform/ui/CanvasFixture.h"
 #include "ui/minigames/Jackpot.h"
 #include "ui/minigames/LazyMinigame.h"
 #include "ui/minigames/Minigames.h"
