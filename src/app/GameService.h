@@ -257,7 +257,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
   /// Like `StartChapter`, for a chapter that was paid for with `paymentId`. After a successful start, the
   /// payment is no longer valid.
   Task<Result<NewSave>> StartPaidChapter(std::string paymentId, SaveData save);
-  Task<Result<NewSave>> HandleFailedRestart(SaveData currentSave, Failure failure);
+  Task<Result<NewSave>> HandleFailedChapterRestart(SaveData currentSave, Failure failure);
   Task<Result<>> RequestJump(std::string newChapterId, std::optional<std::string> oldChapterId);
   void SetAnalyticsContext(const SaveData& save);
 

@@ -290,7 +290,7 @@ Task<Result<GameService::NewSave>> GameService::RestartChapter(SaveData currentS
   };
   const Payments::Payment payment = CreateRestartPayment(currentSave);
   const Result<> paid = co_await payments.ChargePlayer(payment, sendRestartRequest);
-  if (!paid) co_return co_await HandleFailedRestart(currentSave, paid.error());
+  if (!paid) co_return co_await HandleFailedChapterRestart(currentSave, paid.error());
   const SaveData newSave =
       CreateSaveAtChapterStart(currentSave.chapterId, currentSave, currentSave.variablesInit);
   co_return co_await StartPaidChapter(payment.id, newSave);
@@ -299,7 +299,8 @@ Task<Result<GameService::NewSave>> GameService::RestartChapter(SaveData currentS
 // If the story's first chapter couldn't be restarted, resets the progress instead. This also clears the
 // variables with which the chapter started. Returns the failure in any other chapter, or if the server is
 // unavailable.
-Task<Result<GameService::NewSave>> GameService::HandleFailedRestart(SaveData currentSave, Failure failure) {
+Task<Result<GameService::NewSave>> GameService::HandleFailedChapterRestart(SaveData currentSave,
+                                                                           Failure failure) {
   const bool canReset = story.IsFirstChapter(currentSave.chapterId) && !failure.IsServerUnavailable();
   if (!canReset) co_return tl::unexpected(failure);
   co_return co_await ResetGameProgress(std::move(currentSave));

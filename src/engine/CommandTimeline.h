@@ -207,7 +207,7 @@ class CommandTimeline {
   void JumpToStart(bool playAfterJump);
   void JumpToEntry(const std::string& id, bool playAfterJump);
   void JumpToLaterSegment(const EntryPosition& target, bool playAfterJump);
-  void IgnoreRepeatedRequest(const JumpTarget& performedTarget);
+  void DiscardRepeatedJumpRequest(const JumpTarget& performedTarget);
   void PlayRestOfSegment(PlayMode newMode);
   void FastForwardFromSegment(std::size_t startSegment, const EntryPosition& target, bool playAfterJump);
   void FastForwardSegments(std::size_t first, std::size_t end, int targetMs);

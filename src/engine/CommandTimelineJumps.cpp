@@ -44,13 +44,13 @@ void CommandTimeline::PerformJump(const JumpRequest& jump) {
     } else {
       JumpToStart(jump.playAfterJump);
     }
-    IgnoreRepeatedRequest(jump.target);
+    DiscardRepeatedJumpRequest(jump.target);
   });
 }
 
 // A jump can replay the event that requested it. This event then requests the same jump again, which would
 // lead to an infinite loop.
-void CommandTimeline::IgnoreRepeatedRequest(const JumpTarget& performedTarget) {
+void CommandTimeline::DiscardRepeatedJumpRequest(const JumpTarget& performedTarget) {
   const bool isRequestedAgain = deferredJump && deferredJump->target == performedTarget;
   if (isRequestedAgain) deferredJump.reset();
 }

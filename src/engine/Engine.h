@@ -205,7 +205,7 @@ class Engine {
   std::optional<TapPosition> PollTap();
   void ProcessInput();
 
-  const Chapter::CommandState* FindChapterState(const JumpTarget& target) const;
+  const Chapter::CommandState* FindCommandState(const JumpTarget& target) const;
   const Chapter::CommandState* FindStateContaining(const std::string& commandID) const;
   /// Continues a saved game at a command. Without a `stateID`, looks for the state that contains the command.
   void LoadSavedGame(std::optional<std::string> stateID, const std::string& commandID, Callback onReady);
@@ -242,7 +242,8 @@ class Engine {
   void ReuseLoadedResourcesFor(PendingState& pending);
   /// Returns whether the resource files come from another source than in the previous call.
   bool DetectFileSourceChange();
-  /// Switches to the pending state if its resources are loaded and the story isn't paused.
+  /// If the pending state is loaded, switches to it or, after `SetCommands`, keeps it for the next jump. A
+  /// state that would start playing waits until the story isn't paused.
   void SwitchToPendingStateIfLoaded();
   void HandleStateLoaded(const PendingState& pending);
   void StartPendingState(const PendingState& pending);

@@ -170,7 +170,7 @@ void Engine::UnloadChapter() {
   playing = false;
 }
 
-const Chapter::CommandState* Engine::FindChapterState(const JumpTarget& target) const {
+const Chapter::CommandState* Engine::FindCommandState(const JumpTarget& target) const {
   if (!chapter) return nullptr;
   if (!target) return chapter->states.empty() ? nullptr : &chapter->states.front();
   const auto found = states.find(*target);
@@ -192,7 +192,7 @@ bool Engine::HasCommand(const std::string& id) const {
 }
 
 void Engine::Load(const JumpTarget& target, Callback onReady) {
-  if (target && FindChapterState(target)) return Load(target, /*commandID=*/{}, std::move(onReady));
+  if (target && FindCommandState(target)) return Load(target, /*commandID=*/{}, std::move(onReady));
   Load(/*stateID=*/{}, target, std::move(onReady));
 }
 
@@ -227,7 +227,7 @@ void Engine::ReportDecisionAndJump(const JumpTarget& target) {
   if (IsPreparing()) return;
   // Ignore jumps within the current segment: they don't change the playback position. Don't save their target
   // either: loading that save would run the segment's assignments a second time.
-  const bool isWithinSegment = target && !FindChapterState(target) && timeline->IsInCurrentSegment(*target);
+  const bool isWithinSegment = target && !FindCommandState(target) && timeline->IsInCurrentSegment(*target);
   if (isWithinSegment) return;
   if (onDecision) onDecision(target);
   Jump(target);
@@ -284,7 +284,7 @@ void Engine::RequestJump(JumpRequest jump) {
 // Cancels or fast-forwards the remaining events of the timeline's current step, depending on the target of
 // the jump. Must be called before a deferred jump.
 void Engine::PrepareTimelineForJump(const JumpTarget& target) {
-  const bool isStateJump = FindChapterState(target) != nullptr;
+  const bool isStateJump = FindCommandState(target) != nullptr;
   if (isStateJump) {
     // Cancel all remaining events of the current state.
     timeline->Clear();
@@ -317,7 +317,7 @@ void Engine::RunPendingJumps() {
 // pause.
 bool Engine::IsBlockedByPause(const JumpRequest& jump) const {
   if (!IsPausedByLock()) return false;
-  const Chapter::CommandState* state = FindChapterState(jump.target);
+  const Chapter::CommandState* state = FindCommandState(jump.target);
   const bool needsLoading = state && !IsLogicOnlyState(*state);
   return !needsLoading;
 }
@@ -339,7 +339,7 @@ void Engine::CallWithCurrentTimeline(Function&& function) {
 
 void Engine::JumpImpl(JumpRequest jump) {
   playing = jump.playAfterJump;
-  if (const Chapter::CommandState* state = FindChapterState(jump.target)) {
+  if (const Chapter::CommandState* state = FindCommandState(jump.target)) {
     JumpToState(*state, std::move(jump));
   } else {
     JumpToCommand(jump);

@@ -51,7 +51,8 @@ LoadableResourceBase* ResourceSet::GetResource(const ResourceKey& key) {
   return &resource;
 }
 
-// Marks the resource as the most recently used one. Evicts the least recently used ones if the cache is full.
+// Marks the resource as the most recently used one. If the cache is full, forgets the ids of the least
+// recently used ones, so that they aren't kept for the next state.
 void ResourceSet::Touch(TypeCache& cache, const std::string& id) {
   auto position = std::ranges::find(cache.ids, id);
   if (position == cache.ids.end()) position = cache.ids.insert(position, id);

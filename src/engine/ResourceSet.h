@@ -61,7 +61,7 @@ class ResourceSet : public IResources, public IResourceRequests {
   void MoveNeededResourcesFrom(ResourceSet& previous);
   void MoveCachedResourcesFrom(ResourceSet& previous);
 
-  /// The requested resources by id, which is the joined key.
+  /// By id, which is the joined key. Includes cached resources that only earlier states have requested.
   std::map<std::string, Entry> entries;
   std::map<std::type_index, TypeCache> typeCaches;
   /// Null if no resources are being loaded.

@@ -21,7 +21,7 @@ class TextureLoader : public LoadableResource<Texture> {
 
   /// Returns the key that loads only the area of an image that `TextureStreamer` expects to be visible. Any
   /// other key loads the whole image.
-  static ResourceKey VisibleAreaKey(const std::string& path) { return {path, "seen"}; }
+  static ResourceKey OnScreenAreaKey(const std::string& path) { return {path, "seen"}; }
 
   void Load(const ResourceKey& key, std::function<void()> onLoaded) override;
   bool NeedsMoreData() const override {
@@ -55,7 +55,7 @@ class TextureLoader : public LoadableResource<Texture> {
  private:
   void LoadTexture(const ResourceKey& key, std::function<void()> onLoaded);
   void LoadWholeImage(const std::string& path, std::function<void()> onLoaded);
-  void LoadVisibleArea(const std::string& path, std::function<void()> onLoaded);
+  void LoadOnScreenArea(const std::string& path, std::function<void()> onLoaded);
   void FinishLoading(TexturePtr texture, const std::function<void()>& onLoaded);
 
   Media& media;

@@ -28,7 +28,7 @@ class TextureStreamer {
   bool CoversPredictedVisibleArea(const Texture& texture) const;
   /// If the texture lacks pixels that will probably be visible, loads them. Always calls `onLoaded` at the
   /// end: immediately if no pixels are missing, and also after an error.
-  void LoadMorePixelsIfNeeded(const TexturePtr& texture, std::function<void()> onLoaded);
+  void LoadMissingImageData(const TexturePtr& texture, std::function<void()> onLoaded);
   /// Call this before drawing the image, with its current visibility. Returns false if `LoadFullImage` must
   /// be called first. Also prefetches areas that may become visible soon.
   bool TryPrepareToDraw(const TexturePtr& texture, const ImageVisibility& visibility);
@@ -71,7 +71,7 @@ class TextureStreamer {
   void RequestPixels(const std::string& path, const ImageVisibility& visibility);
   /// Reloads the image in the background if its texture has a smaller area or a lower resolution than
   /// predicted.
-  void ReloadIfMorePixelsAreNeeded(const std::string& path);
+  void ReloadIfImageDataIsMissing(const std::string& path);
   void ReloadTexture(const std::string& path, const TexturePtr& texture,
                      const ImageVisibility& predictedVisibility);
   void HandleReload(const std::string& path, const TexturePtr& texture, const TexturePtr& newTexture,

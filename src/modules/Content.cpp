@@ -11,7 +11,7 @@ namespace UI = Commands::UI;
 Content::Content(Engine& engine) : engine(engine) {
   SetListener(nullptr);  // installs a listener that does nothing
   RegisterTextBoxCommands();
-  RegisterWaitForPlayerCommands();
+  RegisterWaitCommands();
   RegisterChapterEndCommands();
 }
 
@@ -26,7 +26,7 @@ void Content::RegisterTextBoxCommands() {
 
 // Registers the commands that wait for a tap or a decision of the player. While a jump fast-forwards the
 // story, they have no effect.
-void Content::RegisterWaitForPlayerCommands() {
+void Content::RegisterWaitCommands() {
   using enum CommandEffects::RunPolicy;
   effects.RegisterEffect<ChoiceOption>(NotInFastForward,
                                        [this](const ChoiceOption& option) { AddChoiceOption(option); });

@@ -68,7 +68,7 @@ class Content : public Engine::Module,
   using ChoiceOption = Commands::UI::Choice;
 
   void RegisterTextBoxCommands();
-  void RegisterWaitForPlayerCommands();
+  void RegisterWaitCommands();
   void RegisterChapterEndCommands();
 
   // Functions that run story commands

@@ -10,15 +10,15 @@ using RhythmCommand = RhythmGame::RhythmCommand;
 
 QuickTimeEvents::QuickTimeEvents(Engine& engine, Media& media) : engine(engine), media(media) {
   effects.RegisterBlockingEffect<CountCommand>(
-      [this](const CountCommand& command) { StartQuickTimeGame(command, CountGame(command)); });
+      [this](const CountCommand& command) { StartQuickTimeEvent(command, CountGame(command)); });
   effects.RegisterBlockingEffect<RhythmCommand>(
       [this](const RhythmCommand& command, const CommandEffects::EventContext& context) {
-        StartQuickTimeGame(command, RhythmGame(command, context.resources));
+        StartQuickTimeEvent(command, RhythmGame(command, context.resources));
       });
 }
 
 template <class GameCommand>
-void QuickTimeEvents::StartQuickTimeGame(const GameCommand& command, QuickTimeGame game) {
+void QuickTimeEvents::StartQuickTimeEvent(const GameCommand& command, QuickTimeGame game) {
   currentGame = std::move(game);
   successTarget = command.nextID;
   failTarget = command.failID;
@@ -44,20 +44,20 @@ void QuickTimeEvents::UpdateModule(CommandTimeline&, float seconds) {
   const FrameInput& frame = engine.CurrentInput();
   const bool wasJustPressed = (frame.pointerPressed && frame.CursorWithinScreen()) || frame.continuePressed;
   if (auto* const countGame = std::get_if<CountGame>(&currentGame)) {
-    UpdateQuickTimeGame(*countGame, seconds, wasJustPressed);
+    UpdateQuickTimeEvent(*countGame, seconds, wasJustPressed);
   } else if (auto* const rhythmGame = std::get_if<RhythmGame>(&currentGame)) {
-    UpdateQuickTimeGame(*rhythmGame, seconds, wasJustPressed);
+    UpdateQuickTimeEvent(*rhythmGame, seconds, wasJustPressed);
   }
 }
 
 template <class Game>
-void QuickTimeEvents::UpdateQuickTimeGame(Game& game, float seconds, bool wasJustPressed) {
+void QuickTimeEvents::UpdateQuickTimeEvent(Game& game, float seconds, bool wasJustPressed) {
   game.Update(seconds, wasJustPressed);
   // The engine ignores jumps while it prepares a state. Keep the finished game until the jump is possible.
-  if (game.IsFinished() && !engine.IsPreparing()) FinishQuickTimeGame(game.Succeeded());
+  if (game.IsFinished() && !engine.IsPreparing()) FinishQuickTimeEvent(game.Succeeded());
 }
 
-void QuickTimeEvents::FinishQuickTimeGame(bool hasSucceeded) {
+void QuickTimeEvents::FinishQuickTimeEvent(bool hasSucceeded) {
   Log::Info(hasSucceeded ? "finished! True" : "finished! False");
   currentGame.emplace<std::monostate>();
   // Copy the target: the jump may start another game, which overwrites the members.

@@ -24,11 +24,11 @@ class QuickTimeEvents : public Engine::Module {
 
  private:
   template <class GameCommand>
-  void StartQuickTimeGame(const GameCommand& command, QuickTimeGame game);
+  void StartQuickTimeEvent(const GameCommand& command, QuickTimeGame game);
   template <class Game>
-  void UpdateQuickTimeGame(Game& game, float seconds, bool wasJustPressed);
+  void UpdateQuickTimeEvent(Game& game, float seconds, bool wasJustPressed);
   /// Ends the current game and jumps to the command that its outcome leads to.
-  void FinishQuickTimeGame(bool hasSucceeded);
+  void FinishQuickTimeEvent(bool hasSucceeded);
 
   Engine& engine;
   Media& media;

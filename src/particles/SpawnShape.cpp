@@ -29,7 +29,7 @@ float FirstAngle(float arcAngle) {
 
 }  // namespace
 
-/// Distributes the particles of the next burst evenly over a ring or an arc.
+/// Computes the angles of the next burst's particles, for shapes that distribute them evenly over an arc.
 void SpawnShape::SetBurstSize(int particleCount) {
   const float arcAngle = settings.params.angle;
   // An arc has a particle at both ends, so there is one gap less than there are particles.

@@ -77,7 +77,7 @@ AnalyticsService::AnalyticsService(Scheduler& scheduler, const LocalFileStore& f
       externalServices.attribution->Start(settings.attributionKey, applicationId, StoreName(applicationId));
   if (!started) Log::Info("Unable to start the attribution service: " + started.error().message);
   InitPushMessaging();
-  if (!settings.socialLoginId.empty()) InitSocialLoginAndFetchDeepLink(settings.socialLoginId);
+  if (!settings.socialLoginId.empty()) InitSocialLogin(settings.socialLoginId);
 }
 
 AnalyticsService::~AnalyticsService() {
@@ -266,7 +266,7 @@ void AnalyticsService::SubscribeToPushTopic() {
 
 // --- Social login, which provides the deep link that led the player to the app store
 
-void AnalyticsService::InitSocialLoginAndFetchDeepLink(const std::string& socialLoginId) {
+void AnalyticsService::InitSocialLogin(const std::string& socialLoginId) {
   if (externalServices.socialLogin->IsInitialized()) return FetchDeferredDeepLink();
   externalServices.socialLogin->Initialize(socialLoginId, [this] {
     if (externalServices.socialLogin->IsInitialized()) return FetchDeferredDeepLink();

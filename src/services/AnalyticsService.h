@@ -81,7 +81,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   void RegisterForPushMessages();
   void SubscribeToPushTopic();
 
-  void InitSocialLoginAndFetchDeepLink(const std::string& socialLoginId);
+  void InitSocialLogin(const std::string& socialLoginId);
   void FetchDeferredDeepLink();
 
   Scheduler& scheduler;

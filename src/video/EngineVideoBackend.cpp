@@ -18,12 +18,12 @@ bool IsMp4(const std::string& path) {
 /// Opens an MP4 file. The decoder also uses the extension to detect the format, so if the extension isn't
 /// ".mp4", opens a copy that has it.
 bool EngineVideoBackend::LoadLocal(const std::string& path, bool loop) {
-  if (!IsMp4(path)) return OpenCopy(path, loop);
+  if (!IsMp4(path)) return OpenTemporaryCopy(path, loop);
   Open(path, loop);
   return true;
 }
 
-bool EngineVideoBackend::OpenCopy(const std::string& path, bool loop) {
+bool EngineVideoBackend::OpenTemporaryCopy(const std::string& path, bool loop) {
   name = path;  // for log messages, instead of the path of the copy
   const auto bytes = Files::Read(path);
   if (!bytes || bytes->empty()) return false;

@@ -29,7 +29,7 @@ class EngineVideoBackend : public NativeVideoPlayer::IBackend {
  private:
   /// Copies the file to a temporary one with the extension ".mp4", and opens the copy. Returns false if the
   /// file can't be copied.
-  bool OpenCopy(const std::string& path, bool loop);
+  bool OpenTemporaryCopy(const std::string& path, bool loop);
   void OnDownloaded(const HttpResponse& response, bool loop);
   void Open(const std::filesystem::path& file, bool loop);
   /// Logs an error and ends loading: `IsReady` then returns true, although there is no texture.

@@ -141,7 +141,7 @@ void AppTest::PlayJackpot(bool leaveResultOpen) {
   if (!leaveResultOpen) Tap({360, 700});
 }
 
-std::string AppTest::ShownJackpotPoints() {
+std::string AppTest::ShownPoints() {
   auto* const points = dynamic_cast<Ui::Text*>(Find("points"));
   return points ? points->GetText() : "";
 }

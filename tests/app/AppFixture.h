@@ -68,8 +68,8 @@ class AppTest : public testing::Test, public ScreenDriver {
   /// Plays a round of the jackpot: pulls the lever, stops the reels and closes the result. If
   /// `leaveResultOpen` is true, the result stays open. Returns early if an error message appears instead.
   void PlayJackpot(bool leaveResultOpen = false);
-  /// Returns the player's points as the jackpot shows them, or an empty string.
-  std::string ShownJackpotPoints();
+  /// Returns the points that the jackpot or the shop's exchange tab shows, or an empty string.
+  std::string ShownPoints();
 
   TemporaryFolder folder;
   /// The folder in which the current device stores the application's files.

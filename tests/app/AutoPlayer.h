@@ -67,7 +67,7 @@ class AutoPlayer : NullUiHost, Content::IListener {
   SaveData save;
 
   std::string shownText;
-  /// The functions that choose the shown options.
+  /// The functions that choose the shown options, or the one that closes the open dialog.
   std::vector<Action> options;
   bool isWaiting = false;
   bool isFinished = false;

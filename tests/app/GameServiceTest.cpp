@@ -293,7 +293,7 @@ TEST_F(GameServiceTest, ResetAlsoDiscardsSaveFromAnotherDevice) {
   EXPECT_EQ(found.commandId, std::nullopt);
 }
 
-TEST_F(GameServiceTest, OtherDeviceFollowsJumpEvenIfNewSaveWasNotUploaded) {
+TEST_F(GameServiceTest, JumpIsSyncedToOtherDeviceEvenIfSaveUploadFailed) {
   const TemporaryFolder otherData;
   Device here(server, data), there(server, otherData);
   ResumeAt(here, {});
@@ -352,7 +352,7 @@ TEST_F(GameServiceTest, PrefersServerSaveIfRevisionsAreEqual) {
       << "this device has received the other's save by now";
 }
 
-TEST_F(GameServiceTest, ReuploadedSaveDoesNotOverrideNewerOne) {
+TEST_F(GameServiceTest, ReuploadedSaveDoesNotOverwriteNewerOne) {
   const TemporaryFolder otherData;
   {
     Device here(server, data);

@@ -206,13 +206,13 @@ TEST_F(PurchasesTest, ShowsPrizeAndCurrentBalancesAfterMinigame) {
   app->OnPause(false);
   ASSERT_TRUE(RunUntil([&] { return app->GetService().LatestStatus().ticket == 5; }));
   WaitSeconds(0.2f);
-  EXPECT_EQ(ShownJackpotPoints(), "0") << "the prize must stay hidden until the reels stop";
+  EXPECT_EQ(ShownPoints(), "0") << "the prize must stay hidden until the reels stop";
   for (int reel = 0; reel < 3; ++reel) Tap({360, 700}, /*secondsToWaitAfterTap=*/0.1f);
   AdvanceClockBySeconds(18);
   Tap({360, 700});
   TapOn("cancel");  // declines the ad
   EXPECT_TRUE(RunUntil([&] { return Find("Points earned: 10") != nullptr; }));
-  EXPECT_EQ(ShownJackpotPoints(), "10");
+  EXPECT_EQ(ShownPoints(), "10");
   EXPECT_EQ(TextOf("ticketCount"), "5");
 }
 

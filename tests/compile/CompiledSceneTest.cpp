@@ -206,7 +206,7 @@ TEST(CompiledTransitionTest, TransitionShowsCharactersButNoEffectsOfNextState) {
   EXPECT_EQ(effectCount, 0);
 }
 
-TEST(CompiledTextNodeTest, TranslatesVariableValuesWithSpaces) {
+TEST(CompiledTextNodeTest, TranslatesVariableValuesThatContainSpaces) {
   ChapterFixture fixture;
   fixture.Compile(
       "== one\nstage here\n> Scene2D.AddObject objectID=door descriptionID=sign\n"

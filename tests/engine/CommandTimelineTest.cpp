@@ -232,7 +232,7 @@ TEST_F(CommandTimelineTest, LoopsPartOfTimeline) {
   EXPECT_THAT(Fired(), ElementsAre("0.5", "1.0"));
 }
 
-TEST_F(CommandTimelineTest, ReplaysFromStartWhenRunningBackwards) {
+TEST_F(CommandTimelineTest, NegativeSpeedReplaysTimelineFromStart) {
   for (float time : {0.0f, 1.0f, 2.0f}) Event(std::to_string(time).substr(0, 1), time);
   timeline.Tick(2);
   EXPECT_THAT(Fired(), ElementsAre("0", "1", "2"));

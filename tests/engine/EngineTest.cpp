@@ -217,7 +217,7 @@ TEST_F(EngineTest, SwitchesToNewCommandsAtNextJump) {
   EXPECT_THAT(module->TakeEvents(), ElementsAre("start", "c", "wait", "d"));
 }
 
-TEST_F(EngineTest, ResumesAtCommandInLaterState) {
+TEST_F(EngineTest, ResumesAtSavedCommandOutsideFirstState) {
   Play({State("one", {Make("a", 0)}),
         State("two", {Make("b", 0), Make<Commands::UI::WaitInput>("wait", 1), Make("c", 2), Make("d", 3)})});
   engine.Load("c");

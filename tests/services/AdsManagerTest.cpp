@@ -137,7 +137,7 @@ TEST_F(AdsManagerTest, IgnoresResultOfReplacedAd) {
   EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("second watched"));
 }
 
-TEST_F(AdsManagerTest, ReportsResultsOfOfferwallAndRewardedVideos) {
+TEST_F(AdsManagerTest, ReportsResultsOfOfferwallAndOfferwallVideos) {
   CreateAdsManager();
   offerwall->isConnected = true;
   offerwall->listener->OnConnected();

@@ -159,17 +159,18 @@ bool ReadBackgroundSetting(const Attribute& attribute, Background& background) {
 // of this name.
 bool Element::ReadAttributeIfKnown(const Attribute& attribute) {
   if (attribute.landscape) {
-    ReadLandscapeAttribute(attribute);
+    ReadLandscapeOverride(attribute);
     return true;
   }
   if (attribute.name == "name") return Assign(name, attribute.value);
   // The first function that knows the attribute applies it.
   return ReadLayoutSetting(attribute, layoutSettings) || ReadBackgroundSetting(attribute, background) ||
-         ReadVisibilityAttribute(attribute) || ReadInputAttribute(attribute) || ReadOwnAttribute(attribute);
+         ReadVisibilityAttribute(attribute) || ReadInputHandlingAttribute(attribute) ||
+         ReadTypeSpecificAttribute(attribute);
 }
 
 // Applies an attribute such as `landscape.width="50%"`, which replaces `width` in landscape orientation.
-void Element::ReadLandscapeAttribute(const Attribute& attribute) {
+void Element::ReadLandscapeOverride(const Attribute& attribute) {
   // The landscape settings start as a copy of the portrait settings.
   if (!landscapeSettings) landscapeSettings = layoutSettings;
   const bool isKnown = ReadLayoutSetting(attribute, *landscapeSettings);
@@ -185,7 +186,7 @@ bool Element::ReadVisibilityAttribute(const Attribute& attribute) {
 }
 
 // Reads the attributes that define how the element reacts to input. Returns false for all others.
-bool Element::ReadInputAttribute(const Attribute& attribute) {
+bool Element::ReadInputHandlingAttribute(const Attribute& attribute) {
   if (attribute.name == "enabled") return Assign(enabled, attribute.AsBool());
   if (attribute.name == "blocks") return Assign(blocksPointer, attribute.AsBool());
   if (attribute.name == "settles") return Assign(inputDelay, attribute.AsNumber());

@@ -69,7 +69,7 @@ struct Attribute {
   }
 };
 
-/// Sets a field and returns true, as functions such as `Element::ReadOwnAttribute` must do for known
+/// Sets a field and returns true, as functions such as `Element::ReadTypeSpecificAttribute` must do for known
 /// attributes.
 template <class T, class Value>
 bool Assign(T& field, Value&& value) {

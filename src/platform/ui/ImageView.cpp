@@ -62,7 +62,7 @@ void ImageView::PaintTexture(ElementPainter& painter) const {
 }
 
 // Reads the attributes that images have in addition to those of all elements. Returns false for others.
-bool ImageView::ReadOwnAttribute(const Attribute& attribute) {
+bool ImageView::ReadTypeSpecificAttribute(const Attribute& attribute) {
   if (attribute.name == "picture") return Assign(texture, attribute.AsTexture());
   if (attribute.name == "color") return Assign(color, attribute.AsColor());
   if (attribute.name == "fit") {

@@ -25,7 +25,7 @@ class ImageView : public Element {
   float ContentWidth(float availableWidth) const override;
   float ContentHeight(float width) const override;
   void Paint(ElementPainter& painter) const override;
-  bool ReadOwnAttribute(const Attribute& attribute) override;
+  bool ReadTypeSpecificAttribute(const Attribute& attribute) override;
 
  protected:
   std::shared_ptr<Element> CloneWithoutChildren() const override {

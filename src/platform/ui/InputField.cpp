@@ -364,7 +364,7 @@ void InputField::PaintCaret(ElementPainter& painter, Vec2 textOrigin, float care
 }
 
 // Reads the attributes that text fields have in addition to those of all elements. Returns false for others.
-bool InputField::ReadOwnAttribute(const Attribute& attribute) {
+bool InputField::ReadTypeSpecificAttribute(const Attribute& attribute) {
   const std::string_view key = attribute.name;
   if (key == "text") {
     SetText(attribute.value);

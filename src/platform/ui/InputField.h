@@ -37,7 +37,7 @@ class InputField : public Element {
   void OnComposition(const std::string& newComposition) override;
   void OnFocusLost() override;
   bool OnKey(EditKey key) override;
-  bool ReadOwnAttribute(const Attribute& attribute) override;
+  bool ReadTypeSpecificAttribute(const Attribute& attribute) override;
 
  protected:
   InputField(const InputField& other);

@@ -368,13 +368,13 @@ bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
 // control.
 void KeyboardNavigation::MoveSelection(const Scope& scope, Vec2 direction) {
   Element* const current = FindSelectedOrFocusedControl(scope);
-  if (!current) return BeginSelection(scope, direction);
+  if (!current) return SelectFirstControlInDirection(scope, direction);
   Element* const neighbor = FindNeighbor(scope.controls, *current, direction);
   if (neighbor) Select(neighbor);
 }
 
 // Handles an arrow key while no control is selected.
-void KeyboardNavigation::BeginSelection(const Scope& scope, Vec2 direction) {
+void KeyboardNavigation::SelectFirstControlInDirection(const Scope& scope, Vec2 direction) {
   Element* const initial = FindInitialControl(scope);
   if (!initial) return Select(scope.controls.front());
   // The initial control, such as an "OK" button, is already highlighted. Move on from there, as if it were

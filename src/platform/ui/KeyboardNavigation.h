@@ -55,7 +55,7 @@ class KeyboardNavigation {
   bool HandleTabKey(bool isBackwards);
   bool HandleArrowKey(Vec2 direction);
   void MoveSelection(const Scope& scope, Vec2 direction);
-  void BeginSelection(const Scope& scope, Vec2 direction);
+  void SelectFirstControlInDirection(const Scope& scope, Vec2 direction);
   static Element* FindEnterKeyTarget(const Scope& scope, Element* current);
   static Element* FindContinueKeyTarget(const Scope& scope);
   void CycleSelection(const Scope& scope, const Element& current, bool isBackwards);

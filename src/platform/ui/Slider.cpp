@@ -80,7 +80,7 @@ void Slider::Paint(ElementPainter& painter) const {
 }
 
 // Reads the attributes that sliders have in addition to those of all elements. Returns false for others.
-bool Slider::ReadOwnAttribute(const Attribute& attribute) {
+bool Slider::ReadTypeSpecificAttribute(const Attribute& attribute) {
   if (attribute.name == "value") return Assign(value, attribute.AsNumber());
   if (attribute.name == "color") return Assign(color, attribute.AsColor());
   return false;

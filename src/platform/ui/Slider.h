@@ -24,7 +24,7 @@ class Slider : public Element {
   bool AcceptsDrag(Vec2 movement) const override;
   void OnPointer(const PointerEvent& event) override;
   bool OnKey(EditKey key) override;
-  bool ReadOwnAttribute(const Attribute& attribute) override;
+  bool ReadTypeSpecificAttribute(const Attribute& attribute) override;
 
   Slider() = default;
 

@@ -158,7 +158,7 @@ void Text::Paint(ElementPainter& painter) const {
 }
 
 // Reads the attributes that texts have in addition to those of all elements. Returns false for others.
-bool Text::ReadOwnAttribute(const Attribute& attribute) {
+bool Text::ReadTypeSpecificAttribute(const Attribute& attribute) {
   const std::string_view key = attribute.name;
   if (key == "text") {
     SetText(attribute.value);

@@ -38,7 +38,7 @@ class Text : public Element {
   float ContentHeight(float width) const override;
   void Arrange(const Rect& newBounds) override;
   void Paint(ElementPainter& painter) const override;
-  bool ReadOwnAttribute(const Attribute& attribute) override;
+  bool ReadTypeSpecificAttribute(const Attribute& attribute) override;
 
  protected:
   std::shared_ptr<Element> CloneWithoutChildren() const override { return std::make_shared<Text>(*this); }

@@ -33,7 +33,7 @@ void Toggle::SetOn(bool value) {
   if (isOn == value) return;
   if (value && !group.empty()) TurnOffOthersInGroup();
   isOn = value;
-  ShowOnOrOffChild();
+  ShowChildForCurrentState();
   const auto handler = onChange;  // a copy, as the handler may remove the toggle
   if (handler) handler(isOn);
 }
@@ -47,7 +47,7 @@ void Toggle::TurnOffOthersInGroup() {
   }
 }
 
-void Toggle::ShowOnOrOffChild() {
+void Toggle::ShowChildForCurrentState() {
   if (Element* onChild = FindChild("on")) onChild->SetActive(isOn);
   if (Element* offChild = FindChild("off")) offChild->SetActive(!isOn);
 }
@@ -98,7 +98,7 @@ void Toggle::PaintSwitch(ElementPainter& painter, Background trackStyle) const {
 }
 
 // Reads the attributes that toggles have in addition to those of all elements. Returns false for others.
-bool Toggle::ReadOwnAttribute(const Attribute& attribute) {
+bool Toggle::ReadTypeSpecificAttribute(const Attribute& attribute) {
   if (attribute.name == "on") {
     isOn = attribute.AsBool();
     switchProgress = isOn ? 1 : 0;

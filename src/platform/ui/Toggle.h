@@ -21,8 +21,8 @@ class Toggle : public Button {
   float ContentWidth(float availableWidth) const override;
   float ContentHeight(float width) const override;
   void Update(float seconds) override;
-  bool ReadOwnAttribute(const Attribute& attribute) override;
-  void OnLayoutLoaded() override { ShowOnOrOffChild(); }
+  bool ReadTypeSpecificAttribute(const Attribute& attribute) override;
+  void OnLayoutLoaded() override { ShowChildForCurrentState(); }
   bool IsCheckedRadioButton() const override { return isOn && !group.empty(); }
 
   Toggle() = default;
@@ -37,7 +37,7 @@ class Toggle : public Button {
 
  private:
   void TurnOffOthersInGroup();
-  void ShowOnOrOffChild();
+  void ShowChildForCurrentState();
   void PaintSwitch(ElementPainter& painter, Background trackStyle) const;
 
   bool isOn = false;

@@ -60,7 +60,7 @@ void ClipDecoder::WaitUntilPrepared() const {
   stateChanged.wait(lock, [this] { return isPrepared; });
 }
 
-double ClipDecoder::LimitToDecodedFrames(double playbackSeconds) const {
+double ClipDecoder::ClampToDecodedTime(double playbackSeconds) const {
   const std::lock_guard lock(mutex);
   if (hasEnded) return playbackSeconds;
   const double latestEnd = decodedFrames.empty() ? shownUntil : decodedFrames.back().end;

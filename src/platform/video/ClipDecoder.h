@@ -54,7 +54,7 @@ class ClipDecoder {
   // `playbackSeconds`: the time since the first frame, including previous loop iterations.
 
   /// Returns `playbackSeconds`, or the end of the latest decoded frame if decoding is too slow.
-  double LimitToDecodedFrames(double playbackSeconds) const;
+  double ClampToDecodedTime(double playbackSeconds) const;
   /// If a new frame is due at `playbackSeconds`, moves it to `frame` and returns true.
   bool ReplaceFrameIfDue(double playbackSeconds, Image& frame);
   /// Like `ReplaceFrameIfDue`, but if decoding is too slow, waits for the frame.

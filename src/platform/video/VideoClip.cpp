@@ -65,7 +65,7 @@ bool VideoClip::TryFinishLoading() {
 /// Uploads the video frame for the current time to the texture.
 void VideoClip::UpdateTexture() {
   // If decoding is too slow, let the clip fall behind instead of skipping frames.
-  if (!output.waitsForDecoder) time = decoder->LimitToDecodedFrames(time);
+  if (!output.waitsForDecoder) time = decoder->ClampToDecodedTime(time);
   const bool hasChanged =
       output.waitsForDecoder ? decoder->WaitForFrame(time, image) : decoder->ReplaceFrameIfDue(time, image);
   if (!hasChanged) return;

@@ -38,8 +38,7 @@ AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int slotBone) c
   const auto retargeted = std::make_shared<Attachment>(attachment);
   // Several bones can move a weighted mesh. Any other attachment moves only with the bone of its slot.
   const bool isWeighted = !attachment.shape->influenceCounts.empty();
-  retargeted->shape =
-      isWeighted ? ReplaceBones(*attachment.shape) : AttachToBone(*attachment.shape, slotBone);
+  retargeted->shape = isWeighted ? RemapBones(*attachment.shape) : AttachToBone(*attachment.shape, slotBone);
   // Remove the id by which animations find the mesh that they deform. It is only unique within a file, so
   // animations of the new skeleton could otherwise deform the wrong mesh.
   retargeted->deformId = -1;
@@ -48,7 +47,7 @@ AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int slotBone) c
 
 // Attaches a weighted mesh to the bones of the new skeleton. Where a bone has no counterpart, converts the
 // positions to the space of the bone that replaces it.
-std::shared_ptr<const Shape> Retargeter::ReplaceBones(Shape shape) const {
+std::shared_ptr<const Shape> Retargeter::RemapBones(Shape shape) const {
   for (Influence& influence : shape.influences) {
     const Replacement& replacement = replacements[influence.bone];
     influence.bone = replacement.newBone;

@@ -26,7 +26,7 @@ class Retargeter {
   /// Finds the bone of the new skeleton that replaces `bone`. `replacements` must already contain the
   /// ancestors of `bone`.
   Replacement FindReplacement(const Bone& bone, const Model& to) const;
-  std::shared_ptr<const Shape> ReplaceBones(Shape shape) const;
+  std::shared_ptr<const Shape> RemapBones(Shape shape) const;
 
   /// The replacement for each bone of the old skeleton.
   std::vector<Replacement> replacements;

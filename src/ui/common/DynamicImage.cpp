@@ -31,7 +31,7 @@ void DynamicImage::OnVisibilityChanged(bool shown) {
 }
 
 // Reads the attributes that images have in addition to those of all elements. Returns false for others.
-bool DynamicImage::ReadOwnAttribute(const Ui::Attribute& attribute) {
+bool DynamicImage::ReadTypeSpecificAttribute(const Ui::Attribute& attribute) {
   if (attribute.name == "path") {
     path = attribute.value;
     return true;
@@ -40,7 +40,7 @@ bool DynamicImage::ReadOwnAttribute(const Ui::Attribute& attribute) {
     fit = attribute.AsBool() ? Fit::Contain : Fit::Stretch;
     return true;
   }
-  return ImageView::ReadOwnAttribute(attribute);
+  return ImageView::ReadTypeSpecificAttribute(attribute);
 }
 
 }  // namespace Plotvane

@@ -27,7 +27,7 @@ class DynamicImage : public Ui::ImageView {
   static TexturePtr LoadTexture(Graphics& graphics, const std::string& path);
 
   void OnVisibilityChanged(bool shown) override;
-  bool ReadOwnAttribute(const Ui::Attribute& attribute) override;
+  bool ReadTypeSpecificAttribute(const Ui::Attribute& attribute) override;
 
  protected:
   std::shared_ptr<Element> CloneWithoutChildren() const override {

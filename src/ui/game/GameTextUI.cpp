@@ -89,21 +89,21 @@ std::string GameTextUI::WrapForTextBox(const std::string& storyText) {
 // Returns how many Japanese characters fit in a line at the font size in the layout file, but at least
 // `MinJapaneseCharsPerLine`.
 int GameTextUI::JapaneseCharsPerLine(float lineWidth) const {
-  const float charWidth = japaneseFontSizeInLayout * JapaneseCharWidthPerFontSize();
+  const float charWidth = japaneseFontSizeInLayout * JapaneseCharWidthToFontSizeRatio();
   if (charWidth <= 0) return MinJapaneseCharsPerLine;
   return std::max(MinJapaneseCharsPerLine, static_cast<int>(lineWidth / charWidth));
 }
 
 // Sets the font size at which Japanese characters have the given width, rounded down.
 void GameTextUI::SetJapaneseCharWidth(float width) {
-  const float widthPerFontSize = JapaneseCharWidthPerFontSize();
+  const float widthPerFontSize = JapaneseCharWidthToFontSizeRatio();
   if (width <= 0 || widthPerFontSize <= 0) return;
   japaneseText->SetFontSize(std::floor(width / widthPerFontSize));
 }
 
 // Returns the width of a Japanese character at a font size of 1. All of them have the same width. Returns 0
 // if there is no font.
-float GameTextUI::JapaneseCharWidthPerFontSize() const {
+float GameTextUI::JapaneseCharWidthToFontSizeRatio() const {
   return japaneseText->Advance(U'あ') / japaneseText->FontSize();
 }
 

@@ -61,7 +61,7 @@ class GameTextUI {
   void RewrapMessage();
   int JapaneseCharsPerLine(float lineWidth) const;
   void SetJapaneseCharWidth(float width);
-  float JapaneseCharWidthPerFontSize() const;
+  float JapaneseCharWidthToFontSizeRatio() const;
   Ui::Text& CurrentText() { return IsJapaneseMode() ? *japaneseText : *text; }
 
   Ui::Element& root;

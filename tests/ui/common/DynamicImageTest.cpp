@@ -63,7 +63,7 @@ TEST_F(DynamicImageTest, IsBlackIfFileIsMissingOrInvalid) {
   EXPECT_EQ(Show("layouts/menu.xml").GetTexture(), Black());
 }
 
-TEST_F(DynamicImageTest, RejectsDifferentPathForLandscape) {
+TEST_F(DynamicImageTest, RejectsSeparateImageForLandscape) {
   layouts.AddElementType("dynamic-image",
                          [&] { return std::make_shared<DynamicImage>(window->GetGraphics()); });
   std::string error;

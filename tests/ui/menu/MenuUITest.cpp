@@ -110,7 +110,7 @@ TEST_F(MenuUITest, ShowsBalancesThatCurrentScreenNeeds) {
   EXPECT_TRUE(IsShown("rubyPlus"));
 }
 
-TEST_F(MenuUITest, TappingBalanceOpensShop) {
+TEST_F(MenuUITest, TappingBalanceRequestsShop) {
   std::optional<Tab> requestedTab;
   menu->onShopRequested = [&](Tab tab) { requestedTab = tab; };
   menu->SetRubyHeaderVisible(true);

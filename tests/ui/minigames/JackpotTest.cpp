@@ -207,7 +207,7 @@ TEST_F(JackpotTest, ContinuesRoundAfterReopening) {
   EXPECT_THAT(Symbols(), testing::ElementsAre(7, 7, 7));
 }
 
-TEST_F(JackpotTest, RemainingReelsShowSameSymbolIfGameIsReopenedDuringWin) {
+TEST_F(JackpotTest, RemainingReelsShowWinningSymbolAfterReopening) {
   Open();
   TapMachine();
   passResultToGame(IMinigameScreen::PlayResult{20, ""});
