@@ -47,7 +47,7 @@ std::unique_ptr<Node> ImageScrollNode::CreateNode(const Description& description
                                                   const NodeContext& context) {
   const TexturePtr texture = FindTexture({description.path}, context);
   if (!texture) return nullptr;
-  return context.AssignLayerOrDiscard(
+  return context.AssignLayerOrDiscardIfMissing(
       description.layer, std::make_unique<ImageScrollNode>(context.services.graphics, description, texture));
 }
 

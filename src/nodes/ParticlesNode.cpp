@@ -103,7 +103,7 @@ std::unique_ptr<Node> CreateNode(const ParticlesDescription& description, const 
   const auto bundle = context.resources.Get<ParticleBundle>({description.path, description.atlasPath});
   const LoadedEmitter* emitter = bundle ? bundle->FindEmitter(description.emitter) : nullptr;
   if (!emitter) return nullptr;
-  return context.AssignLayerOrDiscard(
+  return context.AssignLayerOrDiscardIfMissing(
       description.layer, std::make_unique<ParticlesNode>(context.services, bundle, *emitter, description));
 }
 

@@ -32,7 +32,7 @@ std::unique_ptr<Node> CreateNode(const SpineNode::Description& description, cons
   auto node = std::make_unique<SpineNode>(context.services.engine, std::move(character));
   if (!description.skin.empty()) node->SetSkin(description.skin);
   node->Play(description.animation);
-  return context.AssignLayerOrDiscard(description.layer, std::move(node));
+  return context.AssignLayerOrDiscardIfMissing(description.layer, std::move(node));
 }
 
 void RequestResources(const SpineNode::Description& description, IResourceRequests& requests,

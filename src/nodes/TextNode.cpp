@@ -46,8 +46,8 @@ Image DrawText(const TextLayout& layout, const Font& font, float pixelSize) {
 
 std::unique_ptr<Node> CreateNode(const TextNode::Description& description, const NodeContext& context) {
   if (description.fontSize < 1) return nullptr;
-  return context.AssignLayerOrDiscard(description.layer,
-                                      std::make_unique<TextNode>(context.services, description));
+  return context.AssignLayerOrDiscardIfMissing(description.layer,
+                                               std::make_unique<TextNode>(context.services, description));
 }
 
 }  // namespace

@@ -22,7 +22,7 @@ std::unique_ptr<Node> CreateNode(const VideoNode::Description& description, cons
   auto node =
       std::make_unique<VideoNode>(services.graphics, *services.videos, services.media.provider, description);
   if (!node->Load(*source)) return nullptr;
-  return context.AssignLayerOrDiscard(description.layer, std::move(node));
+  return context.AssignLayerOrDiscardIfMissing(description.layer, std::move(node));
 }
 
 void RequestResources(const VideoNode::Description& description, IResourceRequests& requests,

@@ -13,7 +13,7 @@ std::unique_ptr<Node> CreateAnchorNode(const AnchorNode::Description& descriptio
   auto node = std::make_unique<AnchorNode>();
   node->position = {description.x, description.y};
   node->scale = description.scale;
-  return context.AssignLayerOrDiscard(description.layer, std::move(node));
+  return context.AssignLayerOrDiscardIfMissing(description.layer, std::move(node));
 }
 
 /// Returns false if the node must be created again because its layer has changed.

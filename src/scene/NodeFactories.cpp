@@ -22,8 +22,8 @@ std::unique_ptr<Node> CreateNode(const NodeFactory<NodeDescription>& factory,
 
 }  // namespace
 
-std::unique_ptr<Node> NodeContext::AssignLayerOrDiscard(const std::string& layerName,
-                                                        std::unique_ptr<Node> node) const {
+std::unique_ptr<Node> NodeContext::AssignLayerOrDiscardIfMissing(const std::string& layerName,
+                                                                 std::unique_ptr<Node> node) const {
   node->layer = parent.FindSceneLayer(layerName);
   return node->layer ? std::move(node) : nullptr;
 }

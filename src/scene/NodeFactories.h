@@ -24,7 +24,8 @@ struct NodeContext {
   const SceneServices& services;
 
   /// Assigns a new node to a layer and returns the node. Returns null if the scene doesn't have the layer.
-  std::unique_ptr<Node> AssignLayerOrDiscard(const std::string& layerName, std::unique_ptr<Node> node) const;
+  std::unique_ptr<Node> AssignLayerOrDiscardIfMissing(const std::string& layerName,
+                                                      std::unique_ptr<Node> node) const;
 };
 
 class NodeFactories;

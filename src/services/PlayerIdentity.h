@@ -40,7 +40,7 @@ class PlayerIdentity {
 
  private:
   /// Whether this game is configured to use the platform's game services.
-  bool UsesGameServices() const { return !gameServicesId.empty(); }
+  bool UsesPlatformGameServices() const { return !gameServicesId.empty(); }
   void InitializePlatformGameServices();
   void FinishSignIn(bool success, const SignInCallback& onFinished);
 

@@ -407,7 +407,7 @@ TEST_F(SceneNodesTest, ReportsPositionOfDraggedObject) {
   ExpectPixels({{5, 5, Black}, {105, 45, Red}});
 }
 
-TEST_F(SceneNodesTest, ClonedSceneShowsObjectsAfterItsStateIsRestored) {
+TEST_F(SceneNodesTest, RestoringStateOfClonedSceneShowsItsObjects) {
   layout.descriptions = {Box("box", "near", {0, 0, 200, 100}, Red)};
   AddState("start");
   ShowObject("box");

@@ -153,11 +153,11 @@ void BacklogUI::UpdateContent(const std::string& backlog, const std::set<std::st
 void BacklogUI::RebuildList() {
   lastListWidth = list->Bounds().width;
   // Measure texts with the label of the row template, which has the same font as the rows.
-  auto* const labelForMeasuring = list->Template()->Find<Ui::Text>("lineText");
-  if (!labelForMeasuring) return;
-  labelForMeasuring->SetBestFitEnabled(false);
-  CreateRows(*labelForMeasuring);
-  FitFontSizeToWidestRow(*labelForMeasuring);
+  auto* const textMeasurer = list->Template()->Find<Ui::Text>("lineText");
+  if (!textMeasurer) return;
+  textMeasurer->SetBestFitEnabled(false);
+  CreateRows(*textMeasurer);
+  FitFontSizeToWidestRow(*textMeasurer);
   list->Rebuild(rows.size(),
                 [this](Ui::Element& element, std::size_t index) { FillRowElement(element, rows[index]); });
   ScrollToEnd();
@@ -175,35 +175,35 @@ void BacklogUI::ScrollToEnd() {
 }
 
 // Wraps the text into the rows of the list, with an empty row between two paragraphs.
-void BacklogUI::CreateRows(const Ui::Text& labelForMeasuring) {
+void BacklogUI::CreateRows(const Ui::Text& textMeasurer) {
   // Measure this only once, because `FitFontSizeToWidestRow` changes the font size of the label.
-  if (letterWidth == 0) letterWidth = std::max(1.0f, std::floor(labelForMeasuring.Advance(U'T')));
+  if (letterWidth == 0) letterWidth = std::max(1.0f, std::floor(textMeasurer.Advance(U'T')));
   rows.clear();
   for (const Paragraph& paragraph : SplitParagraphs(text)) {
     if (Trimmed(paragraph.text).empty()) continue;
     const bool needsEmptyRow = !paragraph.isContinuation && !rows.empty();
     if (needsEmptyRow) rows.emplace_back();
-    AddWrappedParagraph(paragraph.text, labelForMeasuring);
+    AddWrappedParagraph(paragraph.text, textMeasurer);
   }
 }
 
 // Adds the rows of a paragraph. The name of the speaker, if any, gets its own row.
-void BacklogUI::AddWrappedParagraph(const std::string& paragraph, const Ui::Text& labelForMeasuring) {
+void BacklogUI::AddWrappedParagraph(const std::string& paragraph, const Ui::Text& textMeasurer) {
   std::string speech = paragraph;
   const std::string speaker = FindSpeaker(paragraph);
   if (!speaker.empty()) {
     AddTextRow({.text = speaker, .isSpeaker = true});
     speech.erase(0, speaker.size() + SpeakerSeparator.size());
   }
-  for (const std::string& line : WrapParagraph(speech, labelForMeasuring)) AddTextRow({line});
+  for (const std::string& line : WrapParagraph(speech, textMeasurer)) AddTextRow({line});
 }
 
 // Breaks a paragraph into lines that fit into the list.
 std::vector<std::string> BacklogUI::WrapParagraph(const std::string& paragraph,
-                                                  const Ui::Text& labelForMeasuring) const {
+                                                  const Ui::Text& textMeasurer) const {
   if (JapaneseTextWrap::IsJapaneseText(paragraph)) {
     // Japanese characters are square: they are as wide as the font size.
-    const auto maxCharacters = static_cast<std::size_t>(MaxTextWidth() / labelForMeasuring.MaxFontSize());
+    const auto maxCharacters = static_cast<std::size_t>(MaxTextWidth() / textMeasurer.MaxFontSize());
     return JapaneseTextWrap::WrapAtPhrases(paragraph, maxCharacters);
   }
   const float usableWidth = list->Bounds().width / LetterWidthFactor;
@@ -225,21 +225,21 @@ std::string BacklogUI::FindSpeaker(const std::string& paragraph) const {
 
 // Chooses a font size at which the texts fit into the list: starts with the maximum, and reduces it for each
 // row that is too wide.
-void BacklogUI::FitFontSizeToWidestRow(Ui::Text& labelForMeasuring) {
+void BacklogUI::FitFontSizeToWidestRow(Ui::Text& textMeasurer) {
   // Measure only the last rows: measuring a long backlog would take too long.
   constexpr std::size_t MaxMeasuredRows = 400;
   const std::size_t first = rows.size() > MaxMeasuredRows ? rows.size() - MaxMeasuredRows : 0;
   const float maxWidth = MaxTextWidth();
-  fontSize = labelForMeasuring.MaxFontSize();
+  fontSize = textMeasurer.MaxFontSize();
   for (std::size_t i = first; i < rows.size(); ++i) {
     if (rows[i].isSpeaker || rows[i].text.empty()) continue;
-    labelForMeasuring.SetText(rows[i].text);
-    labelForMeasuring.SetFontSize(fontSize);
-    const float width = labelForMeasuring.PreferredWidth();
+    textMeasurer.SetText(rows[i].text);
+    textMeasurer.SetFontSize(fontSize);
+    const float width = textMeasurer.PreferredWidth();
     if (width >= maxWidth)
-      fontSize = std::max(labelForMeasuring.MinFontSize(), std::floor(fontSize * maxWidth / width));
+      fontSize = std::max(textMeasurer.MinFontSize(), std::floor(fontSize * maxWidth / width));
   }
-  labelForMeasuring.SetText("");
+  textMeasurer.SetText("");
 }
 
 float BacklogUI::MaxTextWidth() const {

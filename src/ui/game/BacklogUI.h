@@ -44,16 +44,15 @@ class BacklogUI {
   void FillRowElement(Ui::Element& element, const Row& row) const;
   void ScrollToEnd();
 
-  // Functions that fill `rows`. They measure texts with `labelForMeasuring`, which has the list's font.
+  // Functions that fill `rows`. They measure texts with `textMeasurer`, which has the list's font.
 
-  void CreateRows(const Ui::Text& labelForMeasuring);
-  void AddWrappedParagraph(const std::string& paragraph, const Ui::Text& labelForMeasuring);
-  std::vector<std::string> WrapParagraph(const std::string& paragraph,
-                                         const Ui::Text& labelForMeasuring) const;
+  void CreateRows(const Ui::Text& textMeasurer);
+  void AddWrappedParagraph(const std::string& paragraph, const Ui::Text& textMeasurer);
+  std::vector<std::string> WrapParagraph(const std::string& paragraph, const Ui::Text& textMeasurer) const;
   void AddTextRow(Row row);
   /// Returns the name with which the paragraph begins, or an empty string if it has no speaker.
   std::string FindSpeaker(const std::string& paragraph) const;
-  void FitFontSizeToWidestRow(Ui::Text& labelForMeasuring);
+  void FitFontSizeToWidestRow(Ui::Text& textMeasurer);
   float MaxTextWidth() const;
 
   Ui::Element& root;
