@@ -15,7 +15,7 @@ namespace {
 constexpr int AppTypeNumber = 1;
 constexpr const char* OsType = "2";
 
-// Descriptive names for commands that are otherwise named after their numbers in the server's protocol.
+// Aliases for commands that are named after their codes in the server's protocol.
 using StartChapterCommand = Command050008;
 using RestartChapterCommand = Command050009;
 using NicknameListCommand = Command050014;
@@ -103,8 +103,8 @@ AnalyticsCommand ApiClient::CreateAnalyticsCommand() const {
   return {.json = analyticsSink->TakePendingAnalytics()};
 }
 
-/// Removes the records from the queue that the server has stored. Some types of responses don't list them.
-/// All records then stay in the queue and are sent again.
+/// Removes the records that the server has acknowledged from the queue. If this type of response doesn't
+/// list them, they are sent again later.
 template <class Response>
 void ApiClient::RemoveAcknowledgedAnalytics(const Response& response) const {
   if constexpr (requires { response.analyticsAnswers; })
@@ -150,7 +150,7 @@ Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Cal
     return {.message = outcome.message, .wasShownToPlayer = true};
   }
 
-  // Don't report that an error report has failed: the next report could fail, too, and so on.
+  // Don't report failed error reports: this could continue endlessly.
   const bool isReport = std::any_of(call.headers.begin(), call.headers.end(),
                                     [](const HttpHeader& header) { return header.name == "X-report"; });
   if (outcome.status == ApiStatus::Error && !isReport) ReportError(call.request, outcome.message);
@@ -220,7 +220,7 @@ Task<Result<LoadGameProgressResponse>> ApiClient::LoadGameProgress(int dramaId, 
   return SendRequest<LoadGameProgressResponse>(
       {{"X-appVersion", appVersion}, {"X-osType", OsType}, {"X-referrer", ""}, {"X-versionCheck", "1"}},
       LoadGameProgressRequest{
-          // Some fields are named after the number that their command has in the server's protocol.
+          // `command050008` and `command050014` are named after their codes in the server's protocol.
           .command050008 = startChapter,
           // Episode 0 requests the products of all episodes.
           .localProductsCommand = LocalProductsCommand{.drama_id = drama, .episode_id = "0"},
@@ -283,8 +283,8 @@ Task<Result<RestartChapterResponse>> ApiClient::RestartChapter(int dramaId, int 
       RetryPolicy::OnlyIfUnsent);
 }
 
-/// Tells the server that the player continues in another chapter. The response contains the saves in its
-/// episode.
+/// Tells the server that the player continues in another chapter. The response contains the saves in the new
+/// chapter's episode.
 Task<Result<JumpToChapterResponse>> ApiClient::JumpToChapter(int dramaId, int episodeId, int chapterId,
                                                              int saveSlot) {
   const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);

@@ -64,8 +64,8 @@ class ApiClient {
                                              OptionalText deviceName, OptionalText countryCode);
   Task<Result<Records::UserStatusResponse>> GetUserStatus();
 
-  /// Also starts the chapter on the server. A chapter that the player hasn't started before can cost a
-  /// ticket: pass `RetryPolicy::OnlyIfUnsent` for it.
+  /// Starts a chapter on the server and loads the player's saves. A chapter that the player hasn't started
+  /// before can cost a ticket: pass `RetryPolicy::OnlyIfUnsent` for it.
   Task<Result<Records::LoadGameProgressResponse>> LoadGameProgress(
       int dramaId, int episodeId, int chapterId, int saveSlot, RetryPolicy retryPolicy = RetryPolicy::Always);
   Task<Result<Records::SaveGameProgressResponse>> SaveGameProgress(ProgressPosition position,
@@ -144,7 +144,7 @@ class ApiClient {
   Failure HandleFailure(const ApiTransport::Outcome& outcome, const Call& call);
   void CallMaintenanceHandler(const HttpResponse& response) const;
   void ReportError(const Bytes& request, const std::string& error);
-  /// Like `SendErrorReport`, as a task without a result: the scheduler can start only such tasks.
+  /// Sends an error report. The task has no result, because the scheduler can only start such tasks.
   Task<> SendErrorReportAndIgnoreResult(std::string failedRequest, std::string error);
 
   Scheduler& scheduler;

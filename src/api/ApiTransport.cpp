@@ -134,7 +134,7 @@ ApiTransport::ApiTransport(Scheduler& scheduler, HttpClient& client, ApiSettings
 HttpRequest ApiTransport::CreateRequest(std::vector<HttpHeader> headers, Bytes body) const {
   for (HttpHeader& header : headers) header.value = EncodeHeaderValue(header.value);
   headers.push_back({"Content-Type", "application/x-msgpack"});
-  // The responses are MessagePack, too, although this asks for JSON.
+  // The server responds with MessagePack regardless of this header.
   headers.push_back({"Accept", "application/json"});
   return {.url = settings.apiUrl, .headers = std::move(headers), .body = std::move(body)};
 }

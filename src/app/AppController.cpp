@@ -50,9 +50,9 @@ ErrorMessage AppController::CreateScreens() {
   if (!menuUI) return error;
   stage->canvas.AddBackKeyHandler(menuUI->MinigameLayer(),
                                   [this] { return minigame && minigame->HandleBackKey(); });
-  loading = LoadingUI::Create(stage->canvas, stage->texts, stage->scheduler, error);
-  if (!loading) return error;
-  loading->SetVersion(DeviceInfo::GetVersionName());
+  loadingUI = LoadingUI::Create(stage->canvas, stage->texts, stage->scheduler, error);
+  if (!loadingUI) return error;
+  loadingUI->SetVersion(DeviceInfo::GetVersionName());
   externalServices.rewardedVideos = SimulatedAdNetwork::Create(stage->canvas, stage->texts, error);
   return error;
 }
@@ -110,7 +110,7 @@ void AppController::CreateControllers() {
 
 void AppController::CreateMenuController() {
   const MenuController::Environment environment{.scheduler = stage->scheduler,
-                                                .loading = *loading,
+                                                .loadingUI = *loadingUI,
                                                 .texts = stage->texts,
                                                 .media = stage->media,
                                                 .http = *http,
@@ -129,7 +129,7 @@ void AppController::CreateSessionController() {
   const PlaySessionController::Environment environment{.stage = *stage,
                                                        .service = *service,
                                                        .menu = *menu,
-                                                       .loading = *loading,
+                                                       .loadingUI = *loadingUI,
                                                        .saves = *saves,
                                                        .analytics = *analytics};
   session = std::make_unique<PlaySessionController>(environment);
@@ -150,7 +150,7 @@ void AppController::CreateMinigameController() {
                                                     .layer = menuUI->MinigameLayer(),
                                                     .service = *service,
                                                     .menu = *menu,
-                                                    .loading = *loading,
+                                                    .loadingUI = *loadingUI,
                                                     .ads = *ads,
                                                     .analytics = *analytics,
                                                     .crashData = *crashData,
@@ -177,10 +177,11 @@ void AppController::OnFrame(float seconds) {
 }
 
 void AppController::OnIdle(std::chrono::steady_clock::time_point nextFrameTime) {
-  if (!loading->IsScreenVisible()) return FrameListener::OnIdle(nextFrameTime);
+  if (!loadingUI->IsScreenVisible()) return FrameListener::OnIdle(nextFrameTime);
   // While the loading screen covers the story, process responses immediately instead of once per frame. This
   // shortens the loading time.
-  while (loading->IsScreenVisible() && stage->scheduler.WaitForWork(nextFrameTime)) stage->scheduler.Step(0);
+  while (loadingUI->IsScreenVisible() && stage->scheduler.WaitForWork(nextFrameTime))
+    stage->scheduler.Step(0);
 }
 
 void AppController::HandleServerResponsesBeforeFirstFrame() {
@@ -196,7 +197,7 @@ Task<> AppController::RunStartup() {
   co_await StoreCredentials();
   const GameService::LoginResult login = co_await LogInAndLoadStory();
   LoadLocalSave(login.status.userId);
-  // Send the requests of `SetupResourcesProvider` and `ResumeOrSelectEpisode` now, to save time.
+  // Prefetch what `SetupResourcesProvider` and `ResumeOrSelectEpisode` need, to shorten the loading time.
   service->PrefetchFileListAndProgress(FindEpisodeToResume());
   InitUI(login);
   InitIAP();
@@ -221,8 +222,8 @@ Task<GameService::LoginResult> AppController::LogInAndLoadStory() {
 }
 
 void AppController::ReloadStory() {
-  // Cover the dialog at the chapter's end, if it is open: the player must not pay there during the reload.
-  loading->ShowScreen();
+  // The menu at the end of a chapter may be open. Cover it: the player must not pay there during the reload.
+  loadingUI->ShowScreen();
   isReloadingStory = true;
   startTask = stage->scheduler.Start(RunStartup());
 }
@@ -232,7 +233,7 @@ void AppController::RestartInLanguage(const std::string& language) {
   if (language.empty() || language == userSettings.language) return;
   userSettings.language = language;
   userSettings.Write();
-  // False if no chapter has been loaded yet. Read it now, because `EndPlaySession` disables uploads.
+  // Read `isEnabled` before `EndPlaySession` resets it.
   const bool shouldUploadSave = upload->isEnabled;
   EndPlaySession();
   startTask = stage->scheduler.Start(shouldUploadSave ? UploadSaveAndRunStartup() : RunStartup());
@@ -244,7 +245,7 @@ void AppController::EndPlaySession() {
   chapterTask.Stop();
   resumeAdTask.Stop();
   upload->isEnabled = false;
-  loading->ShowScreen();
+  loadingUI->ShowScreen();
   session->Close();
   startTask.Stop();
 }

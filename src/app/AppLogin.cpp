@@ -4,7 +4,7 @@ namespace Plotvane {
 
 Task<> AppController::StoreCredentials() {
   while (!identity->StoreCredentials())
-    co_await loading->ShowMessage("", stage->texts.Get("IDENTITY_NOT_STORED"));
+    co_await loadingUI->ShowMessage("", stage->texts.Get("IDENTITY_NOT_STORED"));
 }
 
 Task<GameService::LoginResult> AppController::Login() {

@@ -75,9 +75,9 @@ void AppController::ShowServerNotAvailable(std::string caption, std::string mess
 
 Task<> AppController::BlockGameUntilRestart(std::string caption, std::string message, std::string link) {
   const Engine::PauseLock pauseLock = stage->storyPlayer.engine.PauseEngine();
-  loading->ShowScreen();
+  loadingUI->ShowScreen();
   while (true) {
-    co_await loading->ShowMessage(caption, message);
+    co_await loadingUI->ShowMessage(caption, message);
     if (!link.empty()) externalServices.links->Open(link);
   }
 }

@@ -36,11 +36,12 @@ void AppController::HandlePause() {
   crashData->SetSuspend(SuspendState::Paused);
 }
 
-// Whether the last upload was at most five minutes ago. Full hours aren't counted, so the function also
-// returns true after 62 minutes, for example. That is harmless, as the next upload sends the whole save.
+// Whether the save was uploaded in the last few minutes.
 bool AppController::WasSaveUploadedRecently() const {
   const auto elapsed = clock.Now() - upload->LastUploadTime();
   const auto minutes = std::chrono::duration_cast<std::chrono::minutes>(elapsed).count();
+  // Full hours are ignored, so 62 minutes count as 2. This can skip an upload, but the next one sends the
+  // whole save.
   return minutes % 60 <= 5;
 }
 

@@ -27,8 +27,8 @@ Task<Result<GameService::UserStatus>> GameService::GetUserStatus() {
 
 // Requests the free tickets that the server grants over time.
 Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
-  // If the response to a payment was lost, the balance is compared with the one before the payment to find
-  // out whether it was processed. Wait for that: new tickets would distort the comparison.
+  // If the response to a payment was lost, the balance shows whether the payment was processed. Wait for that
+  // check, because new tickets would distort it.
   const std::function<bool()> isResolved = [this] { return !payments.HasPending(); };
   co_await environment.scheduler.Until(isResolved);
   const auto response = co_await api.RequestTicketRefill();

@@ -69,8 +69,8 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   co_return result;
 }
 
-// Loads the latest version of the story. If that fails, logs a warning and keeps the version that was loaded
-// before. Returns an error only if no version was loaded before. `storyInfo`: from the log-in response.
+// Loads the latest version of the story. If that fails, keeps the previous version, and returns an error only
+// if there is none. `storyInfo`: from the log-in response.
 Task<Result<>> GameService::LoadLatestStoryVersion(Records::DramaInfo storyInfo) {
   const std::optional<Records::DramaPackageInfo> package = FindStoryPackage(storyInfo);
   if (!package) {
@@ -86,8 +86,9 @@ Task<Result<>> GameService::LoadLatestStoryVersion(Records::DramaInfo storyInfo)
   const Result<> loaded = co_await LoadStory(*package);
   if (loaded) co_return loaded;
 
+  // Loading the new version has failed: restore the previous one. The file list may belong to the new
+  // version.
   story = previousStory;
-  // Discard the file list, which may already contain the files of the new version.
   fileList.reset();
   if (!story.IsLoaded()) co_return loaded;
   Log::Warning("Unable to load the latest version of the story: " + loaded.error().message);

@@ -77,8 +77,8 @@ Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() c
   return std::vector<LocalProduct>(premiumOptions->begin(), premiumOptions->end());
 }
 
-// Buys a premium option, which is an option of a choice that costs rubies. The server calls premium options
-// "local products". Returns all premium options and the player's new balances.
+// Buys a premium option, which the player can only choose after paying rubies. The server calls premium
+// options "local products". Returns all premium options and the player's new balances.
 Task<Result<GameService::PremiumOptionPurchase>> GameService::RequestLocalPurchase(
     std::string premiumOptionId, int count) {
   const std::optional<PremiumOption> option = FindPremiumOption(premiumOptionId);

@@ -12,8 +12,8 @@
 
 namespace Plotvane {
 
-/// The types that GameService passes to the rest of the application, which uses them as
-/// GameService::UserStatus and so on. They don't depend on the server's records.
+/// The types that GameService passes to the rest of the application. They don't depend on the server's
+/// records.
 struct GameServiceRecords {
   enum class Currency { None = -1, Ruby, Ticket, Point };
 
@@ -102,7 +102,7 @@ struct GameServiceRecords {
   /// A premium option in the story. The server calls it a local product.
   struct LocalProduct {
     std::string id;
-    /// `price` is in rubies.
+    /// The price in rubies, and the additional price in tickets.
     int price = 0, ticketPrice = 0;
     /// Number of purchases. The player owns the option if this is at least 1.
     int count = 0;
@@ -122,7 +122,7 @@ struct GameServiceRecords {
   };
 
   struct ExchangeOffer {
-    /// Only valid until the next log-in.
+    /// Identifies the offer until the next log-in.
     std::string id;
     Currency currency = Currency::None;
     int amount = 0;

@@ -58,20 +58,20 @@ std::optional<StoryPackage::ChapterPosition> GameService::FindSavedChapter(
   // If the chapter was removed, use the episode's last one: the player shouldn't have to start over.
   if (!chapterById && !chapterByNumber) return story.FindFinalChapterOfEpisode(record);
   if (!chapterById) return chapterByNumber;
-  if (!chapterByNumber) return chapterById;
+  if (!chapterByNumber || chapterByNumber == chapterById) return chapterById;
 
-  // The ID and the number can belong to different chapters. If this device has synced the save last, assume
-  // that an update of the story has changed the chapter's number. Otherwise, assume that the player has
-  // jumped to the chapter with this number, but that the new save wasn't uploaded.
+  // The ID and the number belong to different chapters. If this device has synced the save last, assume that
+  // an update of the story has renumbered the chapters. Otherwise, assume that the player has jumped to the
+  // chapter with this number, but that the new save wasn't uploaded.
   const bool isLastSyncedSave = saveVersions.IsLastSyncedSave(record);
   return isLastSyncedSave ? chapterById : chapterByNumber;
 }
 
-// Makes the player continue in the given chapter. If this isn't the chapter in which the save was created,
-// the player starts it from its beginning, without the choices made in the other one.
+// Moves a save to the given chapter. If the save was in another one, the player starts the given chapter from
+// its beginning.
 void GameService::MoveSaveToChapter(SaveData& save, const StoryPackage::ChapterPosition& position) const {
-  // Set the episode even if the chapter is the same: after a jump to another episode, older versions of the
-  // game saved the ID of the previous episode.
+  // Set the episode even if the chapter is the same, because saves of older versions can contain the wrong
+  // episode ID.
   save.episodeId = story.EpisodeAt(position).id;
   const std::string& chapterId = story.ChapterAt(position).id;
   if (save.chapterId == chapterId) return;
@@ -92,10 +92,7 @@ Task<Result<std::optional<std::string>>> GameService::FindCommandByLegacyNumber(
 }
 
 // Saves of older versions contain a command's number instead of its ID. Downloads the table that maps the
-// numbers of a chapter's commands to their IDs.
-//
-// An empty table makes the player start the chapter over, so it is returned only if the file is corrupt or
-// doesn't exist. If the download fails for another reason, this function fails.
+// numbers of a chapter's commands to their IDs. The table is empty if the file is corrupt or doesn't exist.
 Task<Result<GameService::CommandIdsByNumber>> GameService::DownloadCommandIdsByLegacyNumber(
     std::string chapterPath) {
   const std::string path = chapterPath + ".remap";

@@ -60,7 +60,7 @@ Task<Result<>> GameService::SendRequestAndUpdateAccount(Task<Result<Response>> r
   co_return updated;
 }
 
-// Waits for the previous request that changes the player's position on the server, then sends this one.
+// Sends a request that changes the player's progress, after the previous such request has ended.
 template <class Response>
 Task<Result<Response>> GameService::SendAfterPendingProgressChanges(Task<Result<Response>> request) {
   const AsyncMutex::Guard lock = co_await progressMutex.Lock(environment.scheduler);

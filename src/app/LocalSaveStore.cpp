@@ -18,7 +18,7 @@ constexpr float MaxFrameSeconds = 0.2f;
 
 }  // namespace
 
-// Reads the save in a folder. `folder` is the name of the player's language.
+// Reads the player's save. Each language has its own folder, named after the language.
 void LocalSaveStore::Load(const std::string& userId, const std::string& folder) {
   if (unsavedPositionCount > 0) Save();
   path = folder + "/" + FileName;
@@ -84,7 +84,7 @@ void LocalSaveStore::SetCommand(const std::optional<std::string>& resumeCommandI
   record.data->commandId = resumeCommandId;
   record.data->variables = std::move(variables);
   if (!delayWrite) {
-    // Save even an unchanged position: an earlier, delayed write of it may still be pending.
+    // Write the save even if it is unchanged: an earlier, delayed write may still be pending.
     Save();
   } else if (!isUnchanged) {
     SaveLater();

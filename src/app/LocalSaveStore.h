@@ -30,8 +30,8 @@ class LocalSaveStore {
   /// backlog: writes are carried out in order, so those files are on the disk before the save.
   std::function<void()> beforeWrite;
 
-  /// Reads the save in `folder`, which later writes also use. If a delayed write of the previous save is
-  /// pending, writes it first.
+  /// Reads the save from `folder`. Later writes use the same folder. If a delayed write of the previous save
+  /// is pending, writes it first.
   void Load(const std::string& userId, const std::string& folder);
   /// Writes the save now.
   void Save();

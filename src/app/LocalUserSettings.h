@@ -12,7 +12,7 @@ namespace Plotvane {
 struct LocalUserSettings : PlaybackSettings {
   /// Name of the language, such as "Русский". Empty until the player has chosen one.
   std::optional<std::string> language;
-  /// In Unix seconds.
+  /// Time of the last call of `MenuController::ShowReview`, in Unix seconds.
   int lastAskedForReviewTime = 0;
   /// Whether the player gave five stars when last asked for a review.
   bool userReviewedAsPerfect = false;

@@ -26,7 +26,7 @@ class MenuController : public GameServiceRecords {
  public:
   struct Environment {
     Scheduler& scheduler;
-    LoadingUI& loading;
+    LoadingUI& loadingUI;
     LocalizedText& texts;
     // `media` and `http` load the images of banners, which are cached in `bannerFolder`.
     Media& media;
@@ -62,7 +62,7 @@ class MenuController : public GameServiceRecords {
   std::string nickname;
   /// The titles of the available languages, such as "Русский".
   std::vector<std::string> languages;
-  /// Edited by the settings screens.
+  /// The player's settings, which the settings screens change.
   LocalUserSettings* settings = nullptr;
   std::optional<std::vector<AdBanner>> adBanners;
   /// How long to wait for a link to open another application, in seconds. After that, the web page is opened.
@@ -125,7 +125,7 @@ class MenuController : public GameServiceRecords {
   /// then returns nothing.
   Task<std::optional<std::string>> ShowNameInput(bool closable);
   Task<> ShowLoginBonus(int tickets, int rubies);
-  /// Shows the bonus for a finished chapter, which is called an episode here.
+  /// Shows the bonus for finishing a chapter, not a whole episode.
   Task<> ShowEpisodeBonus(int tickets, int rubies);
   /// The number of stars that the player has given, from 1 to 5. 0 without a review.
   using StarCount = MenuModalUI::StarCount;

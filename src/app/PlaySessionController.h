@@ -20,7 +20,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
     Stage& stage;
     GameService& service;
     MenuController& menu;
-    LoadingUI& loading;
+    LoadingUI& loadingUI;
     LocalSaveStore& saves;
     AnalyticsService& analytics;
   };
@@ -100,8 +100,8 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   /// Shows the menu buttons while the player reads or chooses, but not during a quick-time event.
   void UpdateMenuButtons();
 
-  /// Saves the position, the command at which the story will resume, on this device. `delayWrite`: whether to
-  /// debounce the write.
+  /// Saves the player's position on this device. `resumeTarget`: the command at which the story resumes.
+  /// `delayWrite`: whether to debounce the write.
   void SavePosition(const Engine::JumpTarget& resumeTarget, bool delayWrite);
   /// Like `SavePosition`, but without a delay, and also uploads the save to the server.
   void SaveAndUploadPosition(const Engine::JumpTarget& nextTarget);
@@ -128,7 +128,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void ShowEpisodeEndMenu(bool isLastEpisode);
   void OpenOtherAppsPage(const char* analyticsLinkName);
 
-  /// False if the episode selection was opened in a language that the player hasn't played yet.
+  /// Whether the player has a save. There is none if the story was never played in the current language.
   bool HasSave() const { return environment.saves.GetSaveData().has_value(); }
   Task<> PlayNextChapter();
   Task<> RestartChapter(std::string confirmationTextKey);

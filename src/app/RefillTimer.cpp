@@ -18,7 +18,7 @@ void RefillTimer::Schedule(const UserStatus& status) {
   waitTask = scheduler.Start(RequestRefillWhenDue(status.freeTicketTime));
 }
 
-// Waits until the server grants the next free tickets, and then requests them.
+// Waits until the next free tickets are due, then requests them from the server.
 Task<> RefillTimer::RequestRefillWhenDue(int dueUnixTime) {
   // Use the clock instead of a delay: the scheduler's time doesn't advance while the computer sleeps.
   const std::function<bool()> isDue = [this, dueUnixTime] {

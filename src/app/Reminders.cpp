@@ -9,8 +9,8 @@ constexpr int SecondsPerWeek = 7 * 24 * 60 * 60;
 
 }  // namespace
 
-// The text and title keys aren't swapped by mistake: on the server, the "..._TITLE" keys have the texts of
-// the notifications, and the other keys have their titles.
+// The server's names for these texts are misleading: the "..._TITLE" keys contain the texts of the
+// notifications, and the other keys contain their titles.
 
 void Reminders::ScheduleTicketRefillNotification(int delaySeconds) {
   if (delaySeconds > 0)

@@ -22,7 +22,7 @@ void SaveVersions::LoadFromFile(const std::string& language, const std::string& 
   record = {};
   if (const auto bytes = files.Read(path))
     record = BinarySerializer(types).Deserialize<Data::SaveNotes>(*bytes).value_or(Data::SaveNotes());
-  // Save versions are counted per account, so start again if the file belongs to another one.
+  // Save versions are counted per account, so start again if the file belongs to another account.
   if (record.userId != userId) record = {.userId = userId};
 }
 

@@ -39,8 +39,8 @@ class SaveVersions {
   /// request succeeds.
   int AssignNextRevision(int serverEpisodeId, const SaveData& save);
 
-  /// Records that the server's save is the last synced one, so that the next revision follows its revision.
-  /// Call `WriteToFile` to store this on the disk.
+  /// Records the server's save as the last synced one. The next revision continues from its revision. Call
+  /// `WriteToFile` to store this on the disk.
   void SetLastSyncedSave(const Records::ProgressRecord& serverSave);
   /// Writes the versions to the file asynchronously.
   void WriteToFile() const;

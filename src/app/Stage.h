@@ -54,7 +54,7 @@ class Stage {
   /// lines of text are broken.
   void SetStoryLanguage(const std::string& language);
 
-  /// Advances everything by one frame. The story's clock is stopped while a state is being loaded.
+  /// Advances everything by one frame. The story's clock is stopped while the story is loading.
   void Step(float seconds, const Input& input);
   /// Draws the current frame. The caller then presents the window.
   void Draw();
@@ -86,7 +86,7 @@ class Stage {
   std::optional<float> secondsUntilTrim;
 
  public:
-  // In the order of construction: each member may use those before it.
+  // The members are constructed in this order: each may use those before it.
   Random random;
   Window& window;
   Scheduler scheduler;

@@ -20,7 +20,7 @@ struct StoryPackage {
 
   /// The story's id on the server.
   int id = -1;
-  /// In the order of the story's episodes. No value if the server hasn't sent the list.
+  /// The server's episodes, in the story's order. No value if the server hasn't sent the list.
   std::optional<std::vector<Records::EpisodeInfo>> serverEpisodes;
   /// Null until the story is loaded.
   std::shared_ptr<Data::DramaData> data;

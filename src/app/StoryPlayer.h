@@ -48,8 +48,8 @@ class StoryPlayer {
   std::string language = "en";
   /// Whether the backlog uses Japanese line breaking.
   bool japaneseMode = false;
-  /// Called before a chapter starts. Gives the scene a new layout. Returns an object that is released when
-  /// the chapter has started, such as a snapshot that shows the previous scene until then.
+  /// Called before a chapter starts, to replace the scene's layout. The returned object is released when the
+  /// chapter has started. It can be a snapshot that covers the scene until then.
   std::function<std::shared_ptr<const void>(Drama::Scene2DData)> replaceScene;
 
   /// Loads and starts the save's chapter at the saved position. Stop the task before another chapter is
@@ -61,7 +61,7 @@ class StoryPlayer {
   /// Loads the chapter of a save. If the story no longer has the command at which the save continues, the
   /// chapter will start from its beginning.
   Task<Result<>> Load(const Drama::DramaData& story, SaveData save);
-  /// Starts the loaded chapter. The task ends when the chapter's first state is visible.
+  /// Starts the loaded chapter. The task ends when the beginning of the chapter is visible.
   Task<> StartLoadedChapter();
 
  private:

@@ -3,8 +3,8 @@
 namespace Plotvane {
 namespace {
 
-/// Finds the folder of the images, texts and other files that ship with the program. An installed program has
-/// it near its executable. An executable in a build folder uses the one in the source folder.
+/// Finds the folder with the images, texts and other files that ship with the program. Installed programs
+/// search for it relative to the executable. Programs in a build folder use the source tree.
 std::filesystem::path FindAssetsFolder() {
   std::error_code error;
   const auto executable = std::filesystem::read_symlink("/proc/self/exe", error);

@@ -7,7 +7,7 @@
 /// Easing functions. They map the progress of an animation, from 0 to 1, to the completed fraction of the
 /// change.
 ///
-/// Each family is defined by its ease-in curve, which starts slowly. The other curves follow from it.
+/// Each family is defined by its ease-in curve, which starts slowly. The other curves are derived from it.
 namespace Plotvane::Curves {
 
 using Curve = float (*)(float progress);
@@ -49,7 +49,7 @@ inline float Expo(float t) {
   return std::exp2(10 * (t - 1));
 }
 
-/// A curve in the shape of a quarter circle.
+/// Circular easing: the curve is a quarter circle.
 inline float Circ(float t) {
   return 1 - std::sqrt(std::max(0.0F, 1 - t * t));
 }
@@ -63,11 +63,11 @@ float Elastic(float t) {
   return -std::exp2(10 * (t - 1)) * std::sin((t - 1 - period / 4) * 2 * std::numbers::pi_v<float> / period);
 }
 
-/// Goes below 0 before it rises.
+/// Undershoots: drops below 0 before it rises to 1.
 inline float Back(float t) {
   return t * t * (2.70158F * t - 1.70158F);
 }
-/// Like `Back`, but goes further below 0, because in-out curves scale it to half the size.
+/// Like `Back`, but with more undershoot, because in-out curves halve the amplitude.
 inline float BackForInOut(float t) {
   return t * t * (3.5949094F * t - 2.5949094F);
 }

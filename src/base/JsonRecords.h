@@ -142,7 +142,7 @@ bool ReadList(const Json& json, List& list) {
   return true;
 }
 
-// Selects the function that reads values of the type `T`.
+// Reads a value with the function for its type.
 template <class T>
 bool Read(const Json& json, T& value) {
   if constexpr (std::same_as<T, bool>) {

@@ -31,7 +31,7 @@ class CommandEffects {
     /// The effect doesn't run while a jump fast-forwards through earlier segments. It does run in the segment
     /// of the jump's target.
     NotInFastForward,
-    /// Like `UnlessSkipped`, but only once per prepared state, even if its timeline is replayed.
+    /// Like `UnlessSkipped`, but replaying the timeline doesn't run the effect again.
     OncePerState,
   };
   struct EventContext {

@@ -37,10 +37,10 @@ CommandPtr MakeWait(const Commands::Content& content, const std::optional<std::s
 
 }  // namespace
 
-// Replaces each line of the story (`Content`) with two commands. `Text` shows the line. It is inserted right
-// after the previous wait for the player, so that the line is visible while the commands before the next wait
-// run. `WaitInput` takes the place of the line and waits for a tap. If the line is the last command, the tap
-// leads to the state `nextStateID`.
+// Splits each `Content` command, which is a line of the story, into two commands:
+// - `Text` shows the line. It moves up to just after the previous wait for the player, so that the line is
+//   already visible while the commands in between run.
+// - `WaitInput` waits for a tap. It stays at the position of `Content`.
 //
 // Example: PlaySFX at 0 s and Content at 1 s become Text at 0 s, PlaySFX at 0 s and WaitInput at 1 s.
 CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID) {
@@ -57,9 +57,9 @@ CommandList Rewrite(const CommandList& commands, const std::optional<std::string
       continue;
     }
 
-    // The text appears at the same time as the command before which it is inserted.
-    const bool hasEarlierCommand = textIndex < result.size();
-    const float textTime = hasEarlierCommand ? result[textIndex]->startTime : content->startTime;
+    // Show the text together with the first command after the previous wait.
+    const bool hasCommandSinceWait = textIndex < result.size();
+    const float textTime = hasCommandSinceWait ? result[textIndex]->startTime : content->startTime;
     result.insert(result.begin() + static_cast<std::ptrdiff_t>(textIndex), MakeText(*content, textTime));
     const bool isLast = i + 1 == source.size();
     result.push_back(MakeWait(*content, isLast ? nextStateID : source[i + 1]->id));

@@ -24,8 +24,8 @@ void CommandTimeline::Clear() {
   ResetPlayback();
 }
 
-// Running callbacks must not be destroyed: only cancels the remaining entries. The timeline is cleared when
-// all callbacks have returned.
+// Cancels the remaining entries. The timeline is cleared when all callbacks have returned, because running
+// callbacks must not be destroyed.
 void CommandTimeline::DeferClear() {
   isPlaybackCanceled = true;
   isClearDeferred = true;
@@ -93,7 +93,7 @@ void CommandTimeline::AddSegment(const std::string& jumpTargetId) {
   const int startMs = segments.back().EndMs();
   TimelineSegment& segment = segments.emplace_back(startMs);
   if (jumpTargetId.empty()) return;
-  // Jumps lead to entries: add one without any effect.
+  // A jump needs an entry as its target: add one without any effect.
   segment.Add({.id = jumpTargetId, .startMs = startMs, .endMs = startMs, .callback = [](float) {}});
 }
 

@@ -96,7 +96,7 @@ class CommandTimeline {
 
   // Functions for playback
 
-  /// Advances the clock by the duration of a frame, but not beyond the end of the span.
+  /// Advances the clock by the duration of a frame, but not beyond the end of the range that is being played.
   void Tick(float seconds);
   /// Plays everything that is due after `fromMs`, up to and including `toMs`, and sets the clock to `toMs`.
   void Advance(int fromMs, int toMs);
@@ -111,8 +111,8 @@ class CommandTimeline {
   /// Plays the entries of all segments, and moves the clock to the end of the last one.
   void SeekToEnd();
   /// Moves the clock to an entry and plays everything before it, so that the scene looks as if the player had
-  /// read up to there. If `playAfterJump` is false, entries that are due at the same time as the target, but
-  /// were added later, aren't played.
+  /// read up to there. If `playAfterJump` is false, entries after the target aren't played, even if they are
+  /// due at the same time.
   void JumpImpl(const JumpTarget& target, bool playAfterJump);
   /// Continues a saved game at an entry. Must be called on a new timeline. `visitedSegments`: the indexes of
   /// the segments that the player went through to get there, in this order.
@@ -132,17 +132,17 @@ class CommandTimeline {
   /// Whether the player has already read the current segment.
   bool IsReplayingSegment() const { return playMode == PlayMode::ReplaySegment; }
 
-  /// Returns the end of the span, in milliseconds.
+  /// Returns the end of the time range that is being played, in milliseconds.
   int GetEnd() const;
-  /// Returns the end of the span, in seconds.
+  /// Returns the end of the time range that is being played, in seconds.
   float GetEndSeconds() const;
   /// Returns the current playback time, in seconds.
   float GetTime() const;
-  /// Returns the time until the end of the span, in seconds.
+  /// Returns the time until the end of the range that is being played, in seconds.
   float GetRemaining() const;
 
  private:
-  /// Why the current segment is being played. Callbacks can query it.
+  /// How the current segment is being played. Callbacks can query the mode.
   enum class PlayMode {
     /// The player is reading the segment.
     Normal,

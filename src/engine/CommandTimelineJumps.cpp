@@ -96,8 +96,8 @@ void CommandTimeline::ResumeSavedGame(const std::string& entryId,
   });
 }
 
-// Stores for each visited segment from which other segment the player entered it. Jumps back are ignored,
-// because jumps during the game don't store them either: see `JumpToLaterSegment`.
+// Stores for each visited segment the index of the segment before it. Only stores jumps forward, like
+// `JumpToLaterSegment`.
 void CommandTimeline::StoreVisitedSegments(const std::vector<std::size_t>& visitedSegments) {
   for (std::size_t i = 1; i < visitedSegments.size(); ++i) {
     const std::size_t from = visitedSegments[i - 1], to = visitedSegments[i];
@@ -106,7 +106,8 @@ void CommandTimeline::StoreVisitedSegments(const std::vector<std::size_t>& visit
   }
 }
 
-// Plays the remaining entries of the current segment at once. Their callbacks can query `newMode`.
+// Immediately plays the remaining entries of the current segment. Sets the play mode first, because callbacks
+// can query it.
 void CommandTimeline::PlayRestOfSegment(PlayMode newMode) {
   playMode = newMode;
   FinishSpan();

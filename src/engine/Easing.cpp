@@ -20,7 +20,7 @@ constexpr Family Families[] = {
     FamilyOf<Sine>,          FamilyOf<Elastic<30>>,   FamilyOf<Bounce>,
 };
 
-/// Damped oscillation around 1 that overshoots at first.
+/// Spring easing: overshoots 1, then settles there with a damped oscillation.
 float Spring(float t) {
   const float progress = std::clamp(t, 0.0f, 1.0f);
   const float remaining = 1 - progress;

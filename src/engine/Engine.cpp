@@ -28,7 +28,7 @@ std::string ValueOf(std::string_view name, const Engine::Variables& variables) {
   return variable == variables.end() ? "" : variable->second;
 }
 
-/// Returns `modules.end()` if there is none.
+/// Returns `modules.end()` if no registered module has the same type.
 Engine::Modules::const_iterator FindModuleOfSameType(const Engine::Modules& modules,
                                                      const Engine::Module& module) {
   const auto hasSameType = [&](const std::shared_ptr<Engine::Module>& candidate) {

@@ -24,9 +24,9 @@ class ResourceSet : public IResources, public IResourceRequests {
   /// `onLoaded` is called, new requests are ignored and no resource is available.
   void Load(std::function<void()> onLoaded);
   bool IsLoading() const { return progress != nullptr; }
-  /// Moves loaded resources from the previous state's set into this one: those that were requested here and,
-  /// if `includeCachedResources` is true, those in the previous set's caches. Must be called after the
-  /// requests and before `Load`.
+  /// Moves the requested resources that the previous state has already loaded into this set. If
+  /// `includeCachedResources` is true, also moves the cached ones. Must be called after the requests and
+  /// before `Load`.
   void TakeOver(ResourceSet* previousSet, bool includeCachedResources);
   void Release();
 
@@ -40,7 +40,7 @@ class ResourceSet : public IResources, public IResourceRequests {
   /// LRU cache for one type of resource. Cached resources stay loaded when the state changes, even if the new
   /// state doesn't request them.
   struct TypeCache {
-    /// Unlimited if below 1.
+    /// Maximum number of cached resources. Unlimited if below 1.
     int capacity = 0;
     /// Ids of the cached resources, most recently used first.
     std::vector<std::string> ids;
@@ -61,7 +61,8 @@ class ResourceSet : public IResources, public IResourceRequests {
   void MoveNeededResourcesFrom(ResourceSet& previous);
   void MoveCachedResourcesFrom(ResourceSet& previous);
 
-  /// By id, which is the joined key. Includes cached resources that only earlier states have requested.
+  /// Resources by id: the parts of the resource key, joined with "@". Includes cached resources of earlier
+  /// states.
   std::map<std::string, Entry> entries;
   std::map<std::type_index, TypeCache> typeCaches;
   /// Null if no resources are being loaded.

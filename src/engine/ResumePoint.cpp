@@ -24,8 +24,8 @@ constexpr std::size_t NoSegment = std::numeric_limits<std::size_t>::max();
 /// A jump from one segment of a state to another.
 struct Edge {
   std::size_t from, to;
-  /// False only for the branch that a condition doesn't take with the variables of the save. The player may
-  /// still have taken it, because the variables may have changed after the condition was checked.
+  /// False if the condition for this jump isn't met with the saved variables. This is only a guess: the
+  /// variables may have changed since the jump.
   bool isLikely = true;
 };
 /// Adjacency list: the outgoing jumps of each segment of a state.
@@ -154,7 +154,7 @@ Path FindPathToDecision(const SegmentGraph& graph, const std::vector<bool>& hasD
   return path.empty() ? ListSegmentsBefore(targetSegment) : path;
 }
 
-/// Returns the segments that the player has read on the way to `targetSegment`, including the target.
+/// Returns the player's likely path from the first segment of a state to `targetSegment`, including both.
 Path FindPathToSegment(const SegmentGraph& graph, std::size_t targetSegment) {
   std::vector<bool> isGoal(graph.size());
   isGoal[targetSegment] = true;

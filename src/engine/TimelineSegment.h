@@ -36,8 +36,8 @@ class TimelineSegment {
   int StartMs() const { return startMs; }
   /// Returns the time at which the last entry ends, or 0 if there are no entries.
   int EndMs() const { return endMs; }
-  /// Returns the time at which a fast-forward through the whole segment begins. It is early enough to include
-  /// interpolations that end when the segment starts.
+  /// Returns the time from which to fast-forward through the whole segment: slightly before its start, so
+  /// that interpolations that end exactly then are applied, too.
   int FastForwardStartMs() const { return startMs - 3; }
 
   /// Index of the segment from which the player last jumped forward to this one. Jumps back don't change it.
@@ -46,7 +46,7 @@ class TimelineSegment {
  private:
   int startMs;
   int endMs = 0;
-  /// Sorted when they are needed: inserting each entry at its position would be slow.
+  /// `Entries` sorts this vector on demand: inserting each entry at its sorted position would be slow.
   mutable std::vector<TimelineEntry> entries;
   mutable bool isSorted = true;
 };

@@ -77,7 +77,7 @@ void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, cons
 /// on the main thread, even after an error.
 void AudioClipLoader::LoadFromResourceProvider(Media& media, const PendingClipPtr& pending,
                                                const Callback& onFinished) {
-  // If this returns false and the cached file is corrupt, `ProcessFile` downloads the file and tries again.
+  // If `open` fails because the cached file is corrupt, `ProcessFile` downloads the file again and retries.
   const auto open = [pending](std::optional<Bytes> file) {
     if (!file) return false;
     const AudioFormat format = DetectFormat(*file);

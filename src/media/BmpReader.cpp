@@ -21,7 +21,7 @@ constexpr std::uint32_t Uncompressed = 0;
 /// Uncompressed, with a bit mask for each channel in the header.
 constexpr std::uint32_t BitFields = 3;
 
-/// Red, green, blue and alpha.
+/// The red, green, blue and alpha channels of a pixel.
 using Color = std::array<std::uint8_t, 4>;
 
 struct Header {

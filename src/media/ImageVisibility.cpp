@@ -39,8 +39,8 @@ ImageVisibility ImageVisibility::CombinedWith(const ImageVisibility& other) cons
   return {largerSize, area.Unite(other.area)};
 }
 
-/// Returns the scale at which an image must be loaded to look sharp at this size on screen: 16 for its full
-/// size, 8 for half of it.
+/// Returns the scale at which an image must be loaded to look sharp at this size on screen, in sixteenths of
+/// the full size.
 int ComputeScaleInSixteenths(int width, int height, Vec2 sizeOnScreen) {
   constexpr float FullScale = 16;
   // A quarter of the full size. A smaller image would save little memory, and would have to be loaded again

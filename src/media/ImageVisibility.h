@@ -19,8 +19,8 @@ struct ImageVisibility {
   ImageVisibility CombinedWith(const ImageVisibility& other) const;
 };
 
-/// Returns the scale at which an image must be loaded to look sharp at this size on screen: 16 for its full
-/// size, 8 for half of it. The minimum is 4.
+/// Returns the scale at which an image must be loaded to look sharp at this size on screen, in sixteenths of
+/// the full size. The minimum is 4.
 int ComputeScaleInSixteenths(int width, int height, Vec2 sizeOnScreen);
 
 /// Scales the width or height of an image and rounds it up to whole pixels.

@@ -69,7 +69,7 @@ std::optional<Image> Decode(ByteView file) {
   const std::uint32_t byteOrder = headerField(12);
   const auto format = FindFormat(headerField(28));
   const std::uint32_t width = headerField(36), height = headerField(40);
-  // The field is 0 if the file has one level, from which the application should generate the others.
+  // If the field is 0, the file contains a single level, from which the application can generate the others.
   const std::uint32_t mipLevels = std::max(1u, headerField(56));
   const std::uint32_t metadataBytes = headerField(60);
   if (byteOrder != LittleEndian || !format || !Images::IsValidSize(width, height) ||

@@ -29,7 +29,7 @@ class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
         job(std::move(job)),
         onDone(std::move(onDone)) {}
 
-  /// Reads the file and passes its content to `job` on a worker thread. Local files are also read there.
+  /// Passes the content of the file to `job` on a worker thread. Local files are also read on that thread.
   void Start() {
     const std::string path = provider.TryGetPath(name).value_or("");
     const bool isLocalFile = !path.empty() && !IsWebAddress(path);

@@ -34,8 +34,8 @@ void LimitColorsToAlpha(Image& image) {
   }
 }
 
-/// Returns null if the image would exceed the memory budget. Even a small file can contain an image of
-/// hundreds of megabytes.
+/// Reserves memory for the pixels of an image, which can take up hundreds of megabytes even if the file is
+/// small. Returns null if the image would exceed the memory budget.
 MemoryBudget::Reservation ReserveMemory(const MemoryBudget& budget, const Image& image,
                                         const std::string& path) {
   auto memory = budget.TryReserve(image.pixels.size());
@@ -45,8 +45,8 @@ MemoryBudget::Reservation ReserveMemory(const MemoryBudget& budget, const Image&
 
 /// Returns the content of a file, or no value if it is missing or must be downloaded first.
 std::optional<Bytes> ReadWithoutDownload(ResourceProvider& provider, const std::string& path) {
-  // `LoadData` calls the callback before it returns, unless the file must be downloaded. In that case, the
-  // callback runs after this function has returned, so it shares the ownership of `file`.
+  // `LoadData` reads local files immediately. If it must download the file, the callback runs after this
+  // function has returned. The callback therefore shares the ownership of `file`.
   const auto file = std::make_shared<std::optional<Bytes>>();
   provider.LoadData(path, [file](std::optional<Bytes> bytes) { *file = std::move(bytes); });
   return std::move(*file);
@@ -211,8 +211,8 @@ TexturePtr TextureLoader::LoadSynchronously(Media& media, const std::string& pat
   return image ? CreateTextureOnMainThread(media, *image, path) : nullptr;
 }
 
-/// Loads an image and stores its texture in `value`. If there already is a texture, the next state needs an
-/// area of the image that this texture lacks: see `NeedsMoreData`.
+/// Loads an image and stores its texture in `value`. If `value` already contains a texture, extends it by the
+/// parts of the image that it lacks.
 void TextureLoader::Load(const ResourceKey& key, std::function<void()> onLoaded) {
   if (value) {
     media.textureStreamer.LoadMissingImageData(value, WrapWithAliveCheck(std::move(onLoaded)));

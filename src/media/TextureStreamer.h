@@ -21,13 +21,13 @@ class TextureStreamer {
  public:
   explicit TextureStreamer(Media& media) : media(media) {}
 
-  /// Announces the area and the size at which an image will be visible, in addition to earlier announcements.
-  /// If the image's texture lacks some of these pixels, loads them in the background.
+  /// Announces an area of an image that will be visible, and the image's size on screen. Earlier
+  /// announcements stay valid. If the image's texture lacks some of the pixels, loads them in the background.
   void AddPredictedVisibility(const std::string& path, const ImageVisibility& visibility);
   /// Whether the texture contains the area that is expected to be visible, at any resolution.
   bool CoversPredictedVisibleArea(const Texture& texture) const;
-  /// If the texture lacks pixels that will probably be visible, loads them. Always calls `onLoaded` at the
-  /// end: immediately if no pixels are missing, and also after an error.
+  /// Loads the pixels that will probably be visible but are missing in the texture. Then calls `onLoaded`,
+  /// even after an error. If no pixels are missing, calls it immediately.
   void LoadMissingImageData(const TexturePtr& texture, std::function<void()> onLoaded);
   /// Call this before drawing the image, with its current visibility. Returns false if `LoadFullImage` must
   /// be called first. Also prefetches areas that may become visible soon.

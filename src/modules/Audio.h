@@ -34,9 +34,9 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
    public:
     explicit FadingChannel(AudioMixer& mixer) : source(mixer) { source.SetLoop(true); }
 
-    /// Plays a clip, or nothing if `clip` is null. If a clip of the same name is already playing, it
-    /// continues: if it was fading out, it fades in again within `fadeSeconds`. Another clip fades out in the
-    /// first half of `fadeSeconds`, and the new one fades in in the second half.
+    /// Plays a clip, or nothing if `clip` is null. The previous clip fades out in the first half of
+    /// `fadeSeconds`, and the new one fades in during the second half. If both clips have the same name, the
+    /// previous one continues and returns to full volume.
     void Play(AudioClip::Pointer clip, float fadeSeconds);
     void Stop(float fadeSeconds);
     /// Must be called when a state of the story starts. The next `ApplyPendingStop` then stops the clip,

@@ -18,7 +18,7 @@ class AutoMode {
 
   /// `normalizedSpeed`: from 0 (slow) to 1 (fast).
   void SetSpeed(float normalizedSpeed);
-  /// The duration depends on the length of the text.
+  /// The duration of the timer depends on the length of the text.
   void StartReadingTimer(const std::string& text);
   /// Must be called once per frame.
   void AdvanceTimer(float seconds);

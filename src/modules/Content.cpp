@@ -178,7 +178,7 @@ void Content::RemoveChoiceOptions() {
 // --- Pop-ups
 
 void Content::PreparePopup(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
-  // Turn off auto mode before the section starts. Until it is turned on again, the texts before the pop-up
+  // Turn off auto mode before the part of the story with the pop-up starts. The texts before the pop-up then
   // wait for a tap, too.
   InterruptAutoMode();
   AddPopupToTimeline(timeline, popup);
@@ -260,7 +260,7 @@ void Content::ApplyPlaybackSettings(const PlaybackSettings& settings) {
   typingEnabled = settings.textAnimation;
 }
 
-// --- Drawing, which is left to the UI
+// --- Drawing, delegated to the UI
 
 int Content::GetDepth() {
   auto* view = dynamic_cast<Engine::View*>(uiHost);

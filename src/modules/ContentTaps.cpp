@@ -45,8 +45,8 @@ bool Content::AdvanceStory() {
   return true;
 }
 
-// The tap that ends the pause can also activate an object in the scene. While the player has to make a
-// decision, objects must not react, so the tap is consumed.
+// Ends the player's pause after a tap. Returns true if the tap is consumed: while the player has to make a
+// decision, the tap must not activate an object in the scene.
 bool Content::ResumeAfterPause() {
   SetPaused(false);
   return IsDecisionPending();

@@ -26,7 +26,7 @@ class CountGame {
   int pressCount = 0;
   /// Duration of the game, in seconds.
   float time;
-  /// In seconds.
+  /// Remaining time, in seconds.
   float timeLeft;
 };
 
@@ -41,7 +41,7 @@ class RhythmGame {
   /// An image that moves along the track.
   struct Note {
     TexturePtr texture;
-    /// Horizontal position of the center.
+    /// Horizontal position of the note's center, relative to the left end of the track.
     float x;
     Outcome outcome = Outcome::Pending;
   };

@@ -4,8 +4,8 @@ namespace Plotvane::Scene2DNodes {
 
 namespace {
 
-/// Returns how the graphics card draws an image with a blend mode: the shader variant and the blend factors
-/// of each render pass. Some modes need two passes. The caller must set their `writesAlpha`.
+/// Returns the render passes that draw an image with a blend mode. The caller must set `writesAlpha` for each
+/// pass.
 BlendPasses ColorPassesOf(BlendMode mode) {
   using enum BlendMode;
   using enum BlendFactor;

@@ -44,8 +44,8 @@ struct BlendPasses {
 
   static BlendPasses Of(BlendMode mode);
 
-  /// Whether the image must be drawn to a floating-point target, because colors can be outside of 0 to 1:
-  /// either the final ones or, if there are two passes, those between the passes.
+  /// Whether the image must be drawn to a floating-point target, because the colors can be outside of 0 to 1
+  /// at the end or between two passes.
   bool NeedsFloatRenderTarget() const { return exceedsColorRange || passes.size() > 1; }
 
   std::vector<Pass> passes;

@@ -65,8 +65,8 @@ class BoneDragging {
     std::int64_t id = 0;
     /// Whether the pointer went down in this frame.
     bool isNew = false;
-    /// In the coordinates of the armature. No value if the armature has no width at the moment, for example
-    /// after a `Flip` transition has hidden it.
+    /// The pointer's position in the coordinates of the armature. Has no value while the armature has no
+    /// width, for example after a `Flip` transition has hidden it.
     std::optional<Vec2> position;
   };
 
@@ -107,7 +107,8 @@ class BoneDragging {
   static void SimulateSpring(Bone& bone, float seconds);
   static void SimulateSpringStep(Bone& bone);
 
-  /// From front to back: if a press could grab several bones, it grabs the first one.
+  /// The bones that can be dragged, from front to back. If a press could grab several bones, it grabs the
+  /// first one.
   std::vector<Bone> bones;
 };
 

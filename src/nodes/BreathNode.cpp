@@ -63,7 +63,7 @@ BreathNode::BreathNode(const Description& description, ShaderPtr shader, Texture
       weightsRG{description.weightRX, description.weightRY, description.weightGX, description.weightGY},
       weightsBA{description.weightBX, description.weightBY, description.weightAX, description.weightAY},
       speeds{2 * description.speedR, 2 * description.speedG, 2 * description.speedB, 2 * description.speedA} {
-  // Without random phases, images with the same speeds would sway in step.
+  // Without random phases, images with the same speeds would sway in sync.
   constexpr float MaxPhase = 10;
   for (float* phase : {&phases.x, &phases.y, &phases.z, &phases.w}) *phase = random.Between(0, MaxPhase);
 }

@@ -46,13 +46,14 @@ class BreathNode : public Node {
   std::string imageID;
   ShaderPtr shader;
   TexturePtr heightmap;
-  /// The maximum offset (x, y) that each channel of the height map causes: red, then green; blue, then alpha.
+  /// The maximum offsets that the channels of the height map cause. `weightsRG` contains the offset of the
+  /// red channel (x, y) and of the green one (z, w), `weightsBA` those of blue and alpha.
   Vec4 weightsRG, weightsBA;
   /// The phase (in radians) and the speed (in radians per second) of each channel's sine wave.
   Vec4 phases, speeds;
   double time = 0;
   /// The image's materials with the shader of this node. Null until this node has replaced the image's
-  /// shader. Unused if another `BreathNode` replaces it later.
+  /// shader.
   ImageNode::MaterialsPtr materials;
 };
 

@@ -14,8 +14,7 @@ class DragonbonesAnchorNode : public AnchorNode {
     /// Id of the `DragonbonesNode` that has the bone.
     std::string dragonbonesID;
     std::string bone;
-    /// An object that is moved to the anchor gets this scale, multiplied by the scale of the object that
-    /// contains the anchor.
+    /// The scale of objects that are moved to the anchor, relative to the object that contains the anchor.
     float scale = 1;
 
     using Base = NodeDescription;

@@ -114,7 +114,7 @@ void DragonbonesNode::Update(float seconds) {
 
 void DragonbonesNode::UpdateDraggableBones(float seconds) {
   UpdatePressedPointers();
-  // This also updates the positions of the bones. A press grabs the bone at its position.
+  // Update the positions of the bones first: they determine which bone a press grabs.
   if (!pointers.empty()) EnsureMeshIsUpToDate();
   boneDragging.Update(seconds, pointers, *armature);
 }

@@ -23,7 +23,7 @@ class TextNode : public Node {
 
   struct Description : NodeDescription {
     std::string text;
-    /// In points. With 16, a line takes about 1/25 of the view's height.
+    /// Font size in points. A line of 16 points takes up about 1/25 of the view's height.
     int fontSize = 16;
     float r = 0, g = 0, b = 0, a = 1;
     TextAlignment alignment = TextAlignment::Center;

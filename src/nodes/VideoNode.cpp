@@ -82,9 +82,9 @@ void VideoNode::ReloadFile() {
                    });
 }
 
-// Returns the area of the video in the coordinates of its container. A width or height of 0 is computed from
-// the other one and the aspect ratio of the video. The video is then centered at the description's `x` or
-// `y`.
+// Returns the area of the video in the coordinates of its container. If the description's width is 0,
+// computes it from the height and the video's aspect ratio, and centers the video at `x`. Handles a height of
+// 0 in the same way.
 Rect VideoNode::ComputeVideoRect(float videoWidth, float videoHeight) const {
   constexpr float ZeroTolerance = 0.01F;
   Rect result{description.x, description.y, description.w, description.h};

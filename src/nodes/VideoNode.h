@@ -7,7 +7,7 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A video in the scene. Paused while hidden. Not affected by the tint of its layer.
+/// A video in the scene. It is paused while the node is hidden. The tint of its layer has no effect on it.
 class VideoNode : public Node {
  public:
   using Description = VideoDescription;
@@ -41,7 +41,7 @@ class VideoNode : public Node {
   bool isVisible = false;
   bool wasReloaded = false;
   NativeVideoPlayer player;
-  /// Callbacks hold a weak pointer to this object, which expires when the node is destroyed.
+  /// Callbacks hold a weak pointer to this token, so that they do nothing if the node has been destroyed.
   std::shared_ptr<char> aliveToken = std::make_shared<char>();
 };
 

@@ -71,8 +71,8 @@ struct BundleData {
   };
 
   struct ComponentParams {
-    /// Despite its name, the duration of an animation frame. It is chosen once per running emitter, for all
-    /// of its particles.
+    /// The duration of an animation frame, not a speed. All particles of a running emitter have the same
+    /// frame duration.
     float animationSpeedMin = 0, animationSpeedMax = 0;
     /// Added to the pivot of the frame in the atlas.
     float anchorX = 0, anchorY = 0;
@@ -120,7 +120,7 @@ struct BundleData {
 
     bool useAlpha = false;
     bool fadeIn = false;
-    /// As a fraction of the particle's lifetime.
+    /// The duration of the fade-in, as a fraction of the particle's lifetime.
     float fadeInDurationFac = 0;
     Easing fadeInEase = Easing::FromName("easeInSine");
     float alphaStartMin = 0, alphaStartMax = 0, alphaEndMin = 0, alphaEndMax = 0;
@@ -133,7 +133,7 @@ struct BundleData {
 
     bool useScale = false;
     bool scaleIn = false;
-    /// As a fraction of the particle's lifetime.
+    /// The time in which a new particle grows to its start scale, as a fraction of its lifetime.
     float scaleInDurationFac = 0;
     Easing scaleInEase = Easing::FromName("easeInSine");
     /// Whether width and height have the same scale.
@@ -192,7 +192,7 @@ struct BundleData {
     std::int32_t id = 0;
     std::string name;
     Core core;
-    /// Despite its name, the interval between bursts of particles.
+    /// The interval between bursts of particles, not their frequency.
     float spawnFrequencyMin = 0, spawnFrequencyMax = 0;
     /// Number of particles in a burst. The maximum is exclusive, unless it equals the minimum.
     std::int32_t spawnCountMin = 0, spawnCountMax = 0;
@@ -201,7 +201,7 @@ struct BundleData {
     bool infinite = false;
     bool useGravity = false;
     float gravity = 0;
-    /// Particles bounce off the floor, but only if `floorY` is above 0.
+    /// Whether particles bounce off a floor at the height `floorY`. Ignored unless `floorY` is above 0.
     bool useFloor = false;
     float floorY = 0;
     float rotation = 0, autoRotation = 0;
@@ -225,7 +225,7 @@ struct BundleData {
   struct EffectSettings {
     enum class Kind : std::int32_t { Emitter = 2 };
 
-    /// `Emitter` if the step starts the emitter `componentId`. With any other value, it starts nothing.
+    /// If this is `Emitter`, the step starts the emitter `componentId`. Otherwise, the step does nothing.
     Kind componentType{};
     /// The id of the emitter as a decimal number.
     std::string componentId;

@@ -53,7 +53,7 @@ void EmitterInstance::Update(float seconds, ParticleEffect& effect) {
 }
 
 void EmitterInstance::EmitSingleBurst(ParticleEffect& effect) {
-  // If no time has passed in the first update, the emitter hasn't ended yet and is updated again.
+  // An update of 0 seconds doesn't end the emitter. The next update must not emit the burst again.
   if (hasEmittedSingleBurst) return;
   hasEmittedSingleBurst = true;
   EmitBurst(/*secondsSinceDue=*/0, effect);

@@ -73,7 +73,7 @@ struct Particle {
   Vec2 velocity;
   /// Only used without gravity: the movement during the whole lifetime.
   Vec2 displacement;
-  /// In radians per 1/60 second.
+  /// The rotation per 1/60 second, in radians.
   float rotationSpeed = 0;
   /// The factors by which the velocity is multiplied when the particle bounces off the floor.
   Vec2 bounce;

@@ -29,7 +29,7 @@ class ParticleEffect {
   int RemainingCapacity() const { return MaxParticles - static_cast<int>(particles.size()); }
 
   Random& random;
-  /// In the order in which they are drawn: the last one is in front.
+  /// The particles in draw order: the last one is in front.
   std::vector<Particle> particles;
 
  private:

@@ -12,7 +12,7 @@ namespace {
 constexpr float Pi = std::numbers::pi_v<float>;
 /// Angles and radii below this value are treated as 0.
 constexpr float ZeroTolerance = 0.001F;
-/// Angles above 360 degrees minus this value are treated as a full circle. In radians.
+/// The tolerance, in radians, within which an arc counts as a full circle.
 constexpr float FullCircleTolerance = 0.1F;
 
 bool IsFullCircle(float arcAngle) {

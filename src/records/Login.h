@@ -24,7 +24,7 @@ struct AdBannersCommand {
 };
 
 /// Requests the settings that the server can change for all players, such as the maximum length of names. The
-/// server calls them constants. `version`: the version of the cached ones, or "0" if there are none.
+/// server calls them constants. `version`: the version of the cached settings, or "0" if none are cached.
 struct ConstantsCommand {
   static constexpr std::string_view code = "010006";
   OptionalText version;

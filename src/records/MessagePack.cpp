@@ -39,8 +39,8 @@ constexpr bool IsFixStr(std::uint8_t formatByte) {
   return formatByte >= FixStr && formatByte < Nil;
 }
 
-/// Returns how many bytes of memory all lists of a message together may occupy. `dataSize`: the size of the
-/// message in bytes.
+/// Returns the memory limit for all lists of a message together, in bytes. `dataSize`: the size of the
+/// message.
 constexpr std::size_t MemoryBudget(std::size_t dataSize) {
   constexpr std::size_t MinBudget = 1 << 20, BudgetPerByte = 16;
   return MinBudget + BudgetPerByte * dataSize;

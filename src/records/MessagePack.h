@@ -12,7 +12,7 @@
 // only a subset of it: nil, booleans, 32-bit integers, strings, arrays and maps.
 namespace Plotvane::MessagePack {
 
-/// Writes values one after another, each in its most compact format.
+/// Encodes values as MessagePack, each in its most compact format.
 class Writer {
  public:
   void WriteNil();
@@ -40,8 +40,8 @@ struct Error : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// Reads values one after another. The functions throw Error if the next value has a different type or is
-/// truncated.
+/// Decodes MessagePack values in order. The functions throw Error if the next value has a different type or
+/// is truncated.
 class Reader {
  public:
   explicit Reader(ByteView bytes);
@@ -78,7 +78,7 @@ class Reader {
   std::size_t ReadStringLength();
   std::uint64_t SkipAndCountChildren();
   std::uint64_t ReadContentSize(std::uint8_t formatByte);
-  /// Adds the position of the current value to the message.
+  /// Throws an Error with the problem and the position of the current value.
   [[noreturn]] void ThrowError(std::string_view problem) const;
 
   const std::uint8_t* begin;

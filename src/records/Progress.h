@@ -4,7 +4,8 @@
 
 namespace Plotvane::Records {
 
-// Records for the player's saves. Ids are numbers in responses, but strings with decimal digits in commands.
+// Requests and responses for the player's saves. Ids are numbers in responses, but strings with decimal
+// digits in commands.
 
 /// The save in one slot of an episode. `data` is the save as JSON.
 struct ProgressRecord {
@@ -61,7 +62,7 @@ struct Command050014 {
   static constexpr auto Fields = Members(Field{"drama_id", &Command050014::drama_id});
 };
 
-// Records for loading saves
+// --- Loading saves
 
 /// Tells the server which chapter the player is going to play.
 struct Command050008 {
@@ -114,7 +115,7 @@ struct Response050008 {
                                          Field{"050005", &Response050008::progressRecords});
 };
 
-// Records for storing saves
+// --- Storing saves
 
 /// Uploads a save. `point` is the chapter's number minus one. `command_id` is the save's revision: see
 /// `SaveVersions`.
@@ -156,7 +157,7 @@ struct SaveGameProgressRequest {
 
 using SaveGameProgressResponse = EmptyResponse;
 
-// Records for ending, restarting and jumping to chapters, and for deleting progress
+// --- Ending, restarting and jumping to chapters, and deleting progress
 
 struct EndChapterCommand {
   static constexpr std::string_view code = "050017";

@@ -45,7 +45,7 @@ struct GenericCommandRequest {
 
 using GenericCommandResponse = EmptyResponse;
 
-// Records for requests whose purpose isn't documented
+// --- Requests whose purpose isn't documented
 
 struct Command012001 {
   static constexpr std::string_view code = "012001";

@@ -8,7 +8,7 @@ namespace Plotvane::Records {
 /// a currency.
 enum class AssetGroup : std::int32_t { Other = 1, Ruby = 2, Ticket = 3, Point = 4 };
 
-// Records for products that cost real money, and for offers to exchange one currency for another
+// --- Products that cost real money, and offers to exchange one currency for another
 
 struct ShopProductListCommand {
   static constexpr std::string_view code = "060001";
@@ -80,7 +80,7 @@ struct ExchangeRequest {
 
 using ExchangeResponse = UserStatusResponse;
 
-// Records for products of a story, which cost rubies or tickets
+// --- Products of a story, which cost rubies or tickets
 
 /// Requests the products of an episode, or of the whole story if the episode is "0". The response also
 /// contains how often the player has bought each of them.
@@ -131,7 +131,7 @@ struct LocalPurchaseResponse {
                                          Field{"080001", &LocalPurchaseResponse::purchasedLocalProducts});
 };
 
-// Records for free tickets and for the reward for watching an ad
+// --- Free tickets, and the reward for watching an ad
 
 /// Claims the free tickets that the player regularly receives.
 struct Command050011 {
@@ -173,8 +173,8 @@ struct VideoBonusResponse {
                                          Field{"050001", &VideoBonusResponse::userStatus});
 };
 
-// Records for a request whose purpose isn't documented. It contains an asset and an amount, and the response
-// contains the balances.
+// --- A request whose purpose isn't documented. It contains an asset and an amount, and the response contains
+// the balances.
 
 struct AssetAmountCommand {
   static constexpr std::string_view code = "012003";

@@ -142,7 +142,7 @@ struct DramaSearchResponse {
   static constexpr auto PositionalFields = Members();
 };
 
-/// Sent as an empty array.
+/// A record without members, which is encoded as an empty array.
 struct DramaEpisodeRef {
   static constexpr auto PositionalFields = Members();
 };

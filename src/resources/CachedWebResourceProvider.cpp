@@ -5,7 +5,7 @@
 namespace Plotvane {
 namespace {
 
-/// The URL in Base64, or its MD5 hash if that would be too long for a file name or contain a slash.
+/// Returns the URL in Base64. If that isn't a valid file name, returns the URL's MD5 hash instead.
 std::string CacheFileName(const std::string& url) {
   std::string base64 = ToBase64(AsBytes(url));
   return Files::IsValidFileName(base64) ? base64 : Md5Hex(AsBytes(url));

@@ -16,7 +16,7 @@ void FileSystemResourceProvider::LoadDataImplementation(const std::string& path,
   onLoaded(file ? Files::Read(*file) : std::nullopt);
 }
 
-/// Lists the files in a folder and its subfolders. The results don't contain the path of the folder itself.
+/// Lists the files in a folder and its subfolders. The returned paths are relative to the folder.
 std::optional<std::vector<std::string>> FileSystemResourceProvider::ListImplementation(
     const std::string& subPath) {
   const auto folder = Files::ResolveInside(rootPath, subPath);

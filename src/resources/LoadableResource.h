@@ -12,8 +12,8 @@ namespace Plotvane {
 /// Identifies a resource: the path of its file, then anything that distinguishes variants of it.
 using ResourceKey = std::vector<std::string>;
 
-/// A resource that must be loaded before a state of the story plays. Derive from `LoadableResource<T>`
-/// instead of this class.
+/// A resource that must be loaded before a state (a section of a chapter) plays. Derive from
+/// `LoadableResource<T>` instead of this class.
 class LoadableResourceBase {
  public:
   virtual ~LoadableResourceBase() = default;

@@ -33,8 +33,8 @@ class ResourceProvider {
   /// them immediately.
   void LoadDataWithoutCopy(const std::string& path, const ByteViewCallback& onLoaded);
 
-  /// Downloads a file again. Call this if its bytes can't be decoded. `onLoaded` receives no value if the
-  /// cached copy is intact, because another download would return the same bytes.
+  /// Downloads a file again after it couldn't be decoded. `onLoaded` receives no value if another download
+  /// would return the same bytes.
   void ReloadData(const std::string& path, const BytesCallback& onLoaded);
 
   /// Identifies a source of files. Only for comparisons: the pointer has no other meaning.

@@ -7,7 +7,7 @@
 
 namespace Plotvane {
 
-/// Returns null unless the node is exactly of type `NodeType`, not of a derived type.
+/// Casts a node to `NodeType`. Returns null if the node has any other type, even a derived one.
 template <class NodeType>
 NodeType* ExactCast(Node* node) {
   return node && typeid(*node) == typeid(NodeType) ? static_cast<NodeType*>(node) : nullptr;

@@ -36,9 +36,9 @@ Rect AlignToPixels(const Rect& rect) {
 
 /// The area that the images of an object cover.
 struct ImageArea {
-  /// In pixels of the screen.
+  /// The area in pixels of the screen.
   Rect pixels;
-  /// In world coordinates.
+  /// The same area in world coordinates.
   Rect world;
 };
 

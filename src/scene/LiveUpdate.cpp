@@ -12,7 +12,7 @@ void CallAll(const std::vector<std::function<void()>>& callbacks) {
   for (const auto& callback : callbacks) callback();
 }
 
-/// Returns a function that calls `callback`, unless the object behind `token` has been destroyed by then.
+/// Returns a function that calls `callback`, or does nothing if `token` has expired.
 std::function<void()> CallIfAlive(std::weak_ptr<const void> token, std::function<void()> callback) {
   return [token = std::move(token), callback = std::move(callback)] {
     if (!token.expired()) callback();
@@ -104,10 +104,10 @@ void LiveUpdate::LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> objects
   // objects that have been edited.
   CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(stateCommands, stateResources); });
 
-  // The callback owns the lock, so the story stays paused until the callback has run or is discarded.
+  // `finish` owns the pause lock, so the story stays paused until `finish` has run or is discarded.
   const auto finish = [this, objectsToRebuild = std::move(objectsToRebuild),
                        pauseLock = scene->services.engine.PauseClock()] { FinishUpdate(objectsToRebuild); };
-  // The update counts as loading while this token exists. Destroying the token cancels the update.
+  // `finish` is called only if this token still exists. Resetting the token cancels the update.
   loadingToken = std::make_shared<char>();
   stateResources->Load(CallIfAlive(loadingToken, finish));
 }

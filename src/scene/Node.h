@@ -39,9 +39,9 @@ class Node {
   bool IsActive() const { return active; }
   /// Shows or hides the node and its descendants.
   ///
-  /// Also called with `true` for the visible nodes of an object (except the frames of a `SequenceNode`),
-  /// parents first, when the object is created or its variables change. Most nodes that modify other nodes
-  /// override this function to apply their changes. Animations that don't loop restart with each call.
+  /// When an object is created or its variables change, this function is also called with `true` for nodes
+  /// that are already visible, parents first. Nodes that modify other nodes then apply their changes, and
+  /// animations that don't loop restart.
   virtual void SetActive(bool value) { active = value; }
   /// Called at the end of a frame in which the node or one of its ancestors was shown or hidden. Used by
   /// nodes that only run while they are visible, such as videos. Also called for new nodes that are visible.

@@ -14,7 +14,7 @@ namespace {
 
 using Commands::Scene2D::ObjectTransition;
 
-/// In seconds. Transitions with a shorter duration show or hide the object immediately.
+/// Transitions that are shorter than this (in seconds) show or hide the object immediately.
 constexpr float MinDuration = 0.001F;
 
 constexpr const char* FadeShader = "ObjectTransition/Fade";
@@ -129,7 +129,7 @@ class TransitionPlayer {
     SetProgress(0);
   }
 
-  /// Called in each frame of the transition. `progress` goes from 0 to 1, also while the object disappears.
+  /// Called in each frame of the transition. `progress` goes from 0 to 1, even if the object disappears.
   void SetProgress(float progress) {
     SceneObject* object = FindAddedObject(*scene, command->objectID);
     if (!object) return;
@@ -154,7 +154,7 @@ class TransitionPlayer {
   std::shared_ptr<Scene> scene;
   std::shared_ptr<ObjectTransition> command;
   TransitionEffect effect;
-  /// Null if the shader couldn't be loaded. `FadeShader` is used instead.
+  /// Null if the shader couldn't be loaded. `FadeShader` is then used instead.
   ShaderPtr shader;
   /// The image that `Start` has rendered. Owned by the scene object.
   std::weak_ptr<Imposter> imposter;
@@ -177,7 +177,7 @@ void RequestObjectTransition(const ObjectTransition& command, IResourceRequests&
   ShaderLoader::Request(effect.shader, requests, services.media, WarmUpTransition);
 }
 
-// Adds a transition to the timeline, in which an object of the scene appears or disappears.
+// Adds the transition of a command, which shows or hides an object of the scene, to the timeline.
 void AddObjectTransition(CommandTimeline& timeline, const std::shared_ptr<Scene>& scene,
                          const std::shared_ptr<ObjectTransition>& command, IResources& resources) {
   if (command->time < MinDuration) {

@@ -12,7 +12,7 @@ namespace Plotvane {
 void RequestObjectTransition(const Commands::Scene2D::ObjectTransition& command, IResourceRequests& requests,
                              const SceneServices& services);
 
-/// Adds a transition to the timeline that shows or hides an object.
+/// Adds the transition of a command, which shows or hides an object, to the timeline.
 void AddObjectTransition(CommandTimeline& timeline, const std::shared_ptr<Scene>& scene,
                          const std::shared_ptr<Commands::Scene2D::ObjectTransition>& command,
                          IResources& resources);

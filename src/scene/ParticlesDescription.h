@@ -12,7 +12,7 @@ struct ParticlesDescription : NodeDescription {
   /// `emitter` is the name of one of the emitters in the file at `path`.
   std::string path, atlasPath, emitter, layer;
   float x = 0, y = 0, scale = 1;
-  /// Counterclockwise, in radians.
+  /// The counterclockwise rotation in radians.
   float rotation = 0;
 
   using Base = NodeDescription;

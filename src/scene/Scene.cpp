@@ -60,8 +60,7 @@ void Scene::ReplaceObjectsAndResetCamera(const std::vector<PreparedObject>& requ
 
   for (const PreparedObject& prepared : requiredObjects) {
     if (SceneObject* object = FindObject(prepared.objectID)) {
-      object->SetVisible(false);
-      object->isAdded = false;
+      object->HideUntilAdded();
       object->root.PruneChildren(/*idsToKeep=*/prepared.nodeIds);
     } else {
       CreateObject(prepared.objectID);
@@ -115,7 +114,7 @@ void Scene::Rebuild(SceneObject& object, const NodeDescriptionPtr& description, 
   CreateOrUpdateNodes(object, resources);
 }
 
-// Creates the nodes that an object needs with its current variables, and hides the others.
+// Shows the nodes that the object's variables select, and hides all others. Creates missing nodes.
 void Scene::CreateOrUpdateNodes(SceneObject& object, IResources& resources) {
   const Node* const visibleNodes[] = {
       factories.CreateNodeTree(object.description, object.variables, {object.root, resources, services})};

@@ -20,7 +20,8 @@ class Scene {
   const SceneServices services;
   const NodeFactories factories;
 
-  /// Limit per state. More objects wouldn't fit on any screen and would only reduce the frame rate.
+  /// Maximum number of objects in a state. More objects wouldn't fit on any screen and would only reduce the
+  /// frame rate.
   static constexpr std::size_t MaxObjects = 2000;
 
   /// An object that the next state's commands will add to the scene. `nodeIds`: the ids of all nodes that the
@@ -48,7 +49,7 @@ class Scene {
   /// nodes that the state needs. Also resets the camera and the tints of the layers.
   void ReplaceObjectsAndResetCamera(const std::vector<PreparedObject>& requiredObjects);
 
-  /// In order of creation.
+  /// Returns all objects in the order of their creation.
   const std::vector<std::unique_ptr<SceneObject>>& Objects() const { return objects; }
   /// Returns null if there is no object with this id.
   SceneObject* FindObject(const std::string& id) const;
@@ -63,7 +64,7 @@ class Scene {
   void Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void BringToFront(SceneObject& object);
   /// Creates an object and shows it in front of all others. Does nothing if the id is already in use. Used by
-  /// commands whose objects `ReplaceObjectsAndResetCamera` doesn't create, such as `Particles`.
+  /// commands such as `Particles`, whose objects don't exist before the command runs.
   void CreateVisibleObject(const std::string& id, const NodeDescriptionPtr& description,
                            IResources& resources);
 
@@ -87,7 +88,7 @@ class Scene {
   struct Clickable {
     /// Id of the state or command to which a tap jumps.
     std::string target;
-    /// In world coordinates.
+    /// In world coordinates. `Scene2D::Clickables` converts them to pixels.
     Rect bounds;
   };
   std::vector<Clickable> Clickables() const;

@@ -55,7 +55,7 @@ class Scene2D : public Engine::Module,
   int GetDepth() override { return 0; }
   void SetVisible(bool visible) override;
 
-  /// The saved state has the descriptions of objects, but not the objects that are currently in the scene.
+  /// Returns the descriptions of objects, but not the objects that are currently in the scene.
   std::unique_ptr<Engine::ModuleState> GetState() override;
   void RestoreState(const Engine::ModuleState& state) override;
   /// Returns a scene with the same layers, but without objects and descriptions. `RestoreState` sets the
@@ -71,7 +71,7 @@ class Scene2D : public Engine::Module,
   std::shared_ptr<Scene> scene;
   SceneCommands sceneCommands;
   LiveUpdate liveUpdate;
-  /// Empty while objects can't be edited.
+  /// Has no value until `EnableObjectEditing` is called.
   std::optional<ObjectDragging> dragging;
   bool isVisible = true;
 };

@@ -36,17 +36,16 @@ class SceneCamera {
   /// Moves the camera. (x, y) is its offset from the center of the scene's layout, and `scale` its zoom.
   /// Removes the current offset of a camera shake. Does nothing if `scale` isn't above 0.
   void SetPositionAndZoom(const Placement& placement);
-  /// Moves the camera towards `target`, starting where the last finished move ended. `progress` is 0 at the
-  /// start and 1 at `target`; easing can exceed this range. The final step always ends at `target`, where the
-  /// next move starts.
+  /// Performs one step of a move to `target`. `progress` is 0 at the start of the move and 1 at `target`;
+  /// easing curves can overshoot. `isFinalStep` ends the move at `target`, where the next one starts.
   void MoveTowards(const Placement& target, float progress, bool isFinalStep);
   void MoveTo(const Placement& target);
   /// Returns the target of the last finished move. The next move starts there.
   const Placement& LastReachedTarget() const { return lastReachedTarget; }
-  /// 1 is no zoom. Above 1, the camera is zoomed in.
+  /// The camera's zoom factor. Above 1, the camera is zoomed in.
   float Zoom() const { return zoom; }
-  /// Moves the named layers for one step of a camera shake. Replaces the offset of the previous step. The
-  /// next movement of the camera removes it. `offset`: in design units.
+  /// Performs one step of a camera shake: moves the named layers by `offset`, in design units. The next step
+  /// replaces the offset, and the next movement of the camera removes it.
   void Shake(std::span<const std::string> layerNames, Vec2 offset);
 
   /// Returns the transform from layer coordinates to world coordinates.

@@ -25,8 +25,8 @@ class SceneCommands {
   bool TryAddToTimeline(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const;
 
  private:
-  /// Passed to the effects of commands. Shares ownership of the scene, because the timeline can outlive its
-  /// other owners.
+  /// Passed to the effects of commands. Shares ownership of the scene, because the timeline can outlive the
+  /// scene's other owners.
   struct Context {
     std::shared_ptr<Scene> scene;
     IResources& resources;

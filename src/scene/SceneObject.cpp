@@ -24,6 +24,11 @@ void SceneObject::SetVisible(bool visible) {
   root.SetActive(visible);
 }
 
+void SceneObject::HideUntilAdded() {
+  SetVisible(false);
+  isAdded = false;
+}
+
 void SceneObject::ResetProperties() {
   root.ResetTransform();
   placement = {};

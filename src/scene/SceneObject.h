@@ -7,8 +7,8 @@
 
 namespace Plotvane {
 
-/// The outermost container of a scene object. Adds the offset and scale of a running transition to those of
-/// the object.
+/// The root node of a scene object. Combines the object's position and scale with those of a running
+/// transition.
 class ObjectRootNode : public TransformNode {
  public:
   explicit ObjectRootNode(const SceneCamera& camera) : camera(camera) {}
@@ -38,11 +38,12 @@ struct SceneObject {
 
   /// Shows or hides the object. Ends a running transition.
   void SetVisible(bool visible);
+  /// Hides the object until an `AddObject` command of the next state shows it again.
+  void HideUntilAdded();
   /// Resets the position, variables, tint and click target, but keeps the nodes.
   void ResetProperties();
-  /// Moves the object towards `target`, starting where the last finished move ended. `progress` is 0 at the
-  /// start and 1 at `target`; easing can exceed this range. After the final step, the next move starts at
-  /// `target`.
+  /// Performs one step of a move to `target`. `progress` is 0 at the start of the move and 1 at `target`;
+  /// easing curves can overshoot. `isFinalStep` ends the move: the next one starts at `target`.
   void MoveTowards(const Placement& target, float progress, bool isFinalStep);
   void MoveTo(const Placement& target) { MoveTowards(target, /*progress=*/1, /*isFinalStep=*/true); }
 
@@ -50,13 +51,13 @@ struct SceneObject {
   ObjectRootNode root;
   /// Drawn instead of the object during some transitions. Otherwise null.
   std::shared_ptr<Imposter> imposter;
-  /// Whether a command of the current state has added the object. Until then, the object is hidden, but keeps
-  /// the nodes of the previous state, so that they can be reused.
+  /// Whether the current state has already added the object with an `AddObject` command. Until then,
+  /// transitions ignore the object.
   bool isAdded = false;
   /// The description from which the nodes were created.
   NodeDescriptionPtr description;
   ObjectVariables variables;
-  /// Where the last finished move ended. The next move starts there.
+  /// The object's placement at the end of the last finished move. The next move starts there.
   Placement placement;
   AnimatedTint tint;
   /// Id of the state or command to which a tap on the object jumps. Without a value, the object isn't

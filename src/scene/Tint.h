@@ -22,8 +22,9 @@ class AnimatedTint {
  public:
   const Tint& Current() const { return current; }
   void Set(const Tint& tint) { current = start = tint; }
-  /// Changes the tint towards `target`, starting where the last finished change ended. `progress` is clamped
-  /// to the range from 0 to 1. After the final step, the next change starts at `target`.
+  /// Performs one step of a color change to `target`. `progress` is 0 at the start of the change and 1 at
+  /// `target`; other values are clamped to this range. `isFinalStep` ends the change: the next one starts at
+  /// `target`.
   void InterpolateTowards(const Tint& target, float progress, bool isFinalStep);
 
  private:

@@ -25,7 +25,7 @@ class TransformNode : public Node {
   static void Register(NodeRegistry& registry);
 
   Vec2 position;
-  /// Counterclockwise, in degrees.
+  /// The counterclockwise rotation in degrees.
   float rotation = 0;
   float scale = 1;
   bool flipX = false;
@@ -41,11 +41,11 @@ class TransformNode : public Node {
 
   virtual Node& AddChild(std::unique_ptr<Node> child);
   const std::vector<std::unique_ptr<Node>>& Children() const { return children; }
-  /// Shows a child. Called for each child that the object currently needs. Its variables can decide, for
-  /// example, which hat a character wears.
+  /// Shows a child. Called for each child that the object's variables select: for example, the hat that a
+  /// character wears.
   virtual void ShowChild(Node& child) { child.SetActive(true); }
-  /// Hides all children except `visibleChildren`. Also hides the descendants of the hidden children, so that
-  /// they restart when they are shown again.
+  /// Hides each child that isn't in `visibleChildren`, together with its descendants. Their animations
+  /// restart when they are shown again.
   virtual void HideAllExcept(std::span<const Node* const> visibleChildren);
   void HideDescendants();
   /// Removes all descendants whose ids aren't in `idsToKeep`. Removing a container also removes its children.
@@ -56,7 +56,7 @@ class TransformNode : public Node {
   Node* FindChild(std::string_view id) const;
   /// Searches this node and its descendants. Returns null if no node has this id.
   Node* FindNode(std::string_view id);
-  /// The outermost container: the root node of the scene object.
+  /// Returns the root node of the scene object.
   TransformNode& Root();
 
   /// The camera of the node's scene; null if the node isn't in a scene.

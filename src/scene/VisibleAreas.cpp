@@ -15,7 +15,7 @@ namespace {
 using namespace Commands::Scene2D;
 using AreaByLayer = VisibleAreas::AreaByLayer;
 
-/// Layers without an area count as visible everywhere.
+/// Returns an empty map: layers without an entry count as completely visible.
 AreaByLayer EverythingVisible() {
   return {};
 }
@@ -100,8 +100,8 @@ void AddAnchorTransforms(std::vector<Affine>& transforms, const Scene& scene, co
 /// Returns the possible transforms of a camera target (an object or one of its anchors) relative to its
 /// object. An anchor can have several, because the variants of the object can place it differently.
 ///
-/// `firstTime`: when the camera is first centered on the target. If this state adds the object only after
-/// that, returns an empty list, because the camera then starts at the object from the previous state.
+/// `firstTime`: when the camera is first centered on the target. Returns an empty list if the state adds the
+/// object later than that: the camera is then first centered on the object of the previous state.
 std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList& commands,
                                            const CameraTarget& target, float firstTime) {
   const bool isAnchor = !target.anchorID.empty();
@@ -128,8 +128,7 @@ std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList
 }
 
 /// Some commands center the camera on an object or on one of its anchors. Adds the resulting camera
-/// placements: one for each placement of the object and, because variants of the object can place the anchor
-/// differently, for each position of the anchor.
+/// placements: one for each combination of an object placement and an anchor position.
 void AddCameraPlacementsAtTargets(Movements& movements, const Scene& scene, const CommandList& commands) {
   for (const auto& [target, firstTime] : movements.cameraTargets) {
     const auto moved = movements.objects.find(target.objectID);

@@ -115,7 +115,7 @@ void AdsManager::ShowOfferwall(Action onSuccess, Action onFailure) {
 void AdsManager::HandleOfferwallResult(bool success) {
   crashData.SetAdNetwork("");
   const Action action = success ? onOfferwallSuccess : onOfferwallFailure;
-  // Reset both before the call: the action may open the offerwall again.
+  // Reset both callbacks before the call: `action` may open the offerwall again.
   onOfferwallSuccess = onOfferwallFailure = {};
   if (action) action();
 }

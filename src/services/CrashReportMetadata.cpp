@@ -7,13 +7,13 @@
 namespace Plotvane {
 
 void CrashReportMetadata::SetSuspend(SuspendState newState) {
-  // In the order of the enumeration.
+  // The code for each value of `SuspendState`.
   constexpr std::array codes{"", "pn", "ps", "pe", "us"};
   SetValue("suspend", codes.at(static_cast<std::size_t>(newState)));
 }
 
 void CrashReportMetadata::SetValue(const std::string& key, std::string_view value) {
-  // In UTF-16 code units, like the limits of crash report services.
+  // Crash report services limit the length of values in UTF-16 code units.
   constexpr std::size_t maxLength = 1024;
   // A text never has more UTF-16 code units than UTF-8 bytes, so only long values must be converted.
   if (value.size() <= maxLength) return reports.SetValue(key, std::string(value));

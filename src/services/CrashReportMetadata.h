@@ -22,7 +22,7 @@ constexpr std::string_view Initializing = "in", Initialized = "pr", SigningIn = 
 namespace PushState {
 constexpr std::string_view Initializing = "in", Checked = "cw", Listening = "rd", TokenReceived = "tr",
                            Subscribed = "st";
-/// Prefixes for failures. The reason follows.
+/// If a step fails, the value is one of these prefixes, followed by the reason.
 constexpr const char *UnavailablePrefix = "er ", *ErrorPrefix = "ex ";
 }  // namespace PushState
 

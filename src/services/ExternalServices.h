@@ -95,7 +95,7 @@ class Notifications {
                                    const std::string& /*description*/) {
     return {};
   }
-  /// Replaces a notification with the same id.
+  /// Schedules a notification, which replaces any other with the same id.
   virtual Result<> Schedule(const Notification& /*notification*/, const std::string& /*channel*/) {
     return {};
   }

@@ -19,8 +19,8 @@ void LocalNotifications::Schedule(int id, const std::string& text, const std::st
 
 /// Schedules a notification. Registers the channel before the first one.
 Result<> LocalNotifications::TrySchedule(const Notification& notification) {
-  // A refused channel isn't registered again. Later notifications are still passed to the device, which
-  // decides whether to show them.
+  // Register the channel only once, even if that fails. Later notifications are still passed to the device,
+  // which decides whether to show them.
   if (!wasChannelRegistered) {
     wasChannelRegistered = true;
     const Result<> registered = notifications.RegisterChannel(Channel, "Game", " ");

@@ -29,8 +29,8 @@ class PlayerIdentity {
   /// Aliases for the user name and the password, named like the settings that store them.
   const std::string &uuid = credentials.userName, &guid = credentials.password;
 
-  /// Stores the credentials if they aren't stored yet. Returns false if that fails. No account should be
-  /// created then: it would be lost when the program ends.
+  /// Stores the credentials if they aren't stored yet. If that fails, returns false, and no account should be
+  /// created: it would be lost when the program ends.
   bool StoreCredentials();
 
   using SignInCallback = std::function<void(std::optional<std::string> playerId)>;

@@ -23,7 +23,7 @@ void ApplyAttachment(const AttachmentChannel& channel, float time, const SkinAtt
   slot.deform.clear();
 }
 
-/// Adds the offsets by which a keyframe moves the vertices of a shape, multiplied by `weight`.
+/// Adds the vertex offsets of a keyframe to `deform`, multiplied by `weight`.
 void AddOffsets(const DeformChannel::DeformKey& key, float weight, std::vector<Vec2>& deform) {
   if (weight == 0 || key.firstInfluence >= deform.size()) return;
   const std::size_t count = std::min(key.offsets.size(), deform.size() - key.firstInfluence);

@@ -35,8 +35,8 @@ struct AttachmentChannel {
 /// A timeline that deforms an attachment by moving individual vertices. It has no effect while the slot shows
 /// a different attachment.
 struct DeformChannel {
-  /// A key with `offsets` instead of `Key::value`, which isn't used. The easing curve interpolates from the
-  /// offsets of this key (0) to those of the next key (1).
+  /// A key that uses `offsets` instead of `Key::value`. Its easing curve goes from 0 (the offsets of this
+  /// key) to 1 (those of the next key).
   struct DeformKey : Key {
     /// `offsets[i]` is added to the position of `Shape::influences[firstInfluence + i]`. The other influences
     /// stay in place.

@@ -43,7 +43,7 @@ struct Shape {
   }
 };
 
-/// The content of a slot.
+/// The content of a slot, such as an image, a clipping polygon or a path.
 struct Attachment {
   /// `Mesh` is the only visible kind. A plain image is a mesh with four vertices.
   enum class Kind { Mesh, Clipping, Path };

@@ -7,8 +7,8 @@ bool IgnoresParentScale(InheritMode inheritMode) {
   return inheritMode == InheritMode::NoScale || inheritMode == InheritMode::NoScaleOrReflection;
 }
 
-/// Returns a transform that scales like the parent, but doesn't rotate: it stretches along the parent's x
-/// axis and perpendicular to it.
+/// Returns the parent's scale without its rotation: a transform that stretches along the parent's x axis and
+/// perpendicular to it.
 Affine ScaleWithoutRotation(const Affine& parent) {
   const float along = Length(AxisX(parent));
   if (along == 0) return {0, 0, 0, Length(AxisY(parent)), 0, 0};
@@ -80,8 +80,8 @@ Vec2 TransformDirection(const Affine& transform, Vec2 vector) {
   return {transform.a * vector.x + transform.c * vector.y, transform.b * vector.x + transform.d * vector.y};
 }
 
-// Returns the part of the parent's transform that a bone inherits, but always with the parent's position. For
-// example, a bone can follow the rotation of its parent, but not its scale.
+// Removes the components that a bone doesn't inherit, such as the scale, from its parent's transform. Always
+// keeps the parent's position.
 Affine InheritedTransform(const Bone& bone, const Affine& parent) {
   Affine inherited = parent;
   if (bone.inheritMode == InheritMode::Nothing) inherited = {};
@@ -94,8 +94,8 @@ Affine InheritedTransform(const Bone& bone, const Affine& parent) {
   return inherited;
 }
 
-// Computes the transform of a bone in the skeleton: combines the bone's pose, which is relative to its
-// parent, with the transform of the parent.
+// Computes the transform from bone space to skeleton space: combines the bone's pose with its parent's
+// transform.
 Affine ComputeTransform(const Bone& bone, const Affine& parent, const BonePose& pose) {
   Affine transform;
   if (IgnoresParentScale(bone.inheritMode)) {
@@ -115,8 +115,7 @@ Affine ComputeTransform(const Bone& bone, const Affine& parent, const BonePose& 
   return transform;
 }
 
-// Computes the pose of a bone, which is relative to its parent, from the bone's transform in the skeleton:
-// the inverse of `ComputeTransform`.
+// The inverse of `ComputeTransform`: computes the pose of a bone, relative to its parent, from its transform.
 BonePose ComputePose(const Bone& bone, const Affine& parent, const Affine& transform,
                      const BonePose& previous) {
   BonePose pose = previous;

@@ -37,8 +37,8 @@ Vec2 TransformDirection(const Affine& transform, Vec2 vector);
 /// Converts the rotation, scale and shear of a pose to a transform. Ignores the position.
 Affine ComputeAxes(const BonePose& pose);
 
-/// Returns the components of the parent's transform that `Bone::inheritMode` selects, always with the
-/// parent's translation.
+/// Returns the parent's transform without the components that the bone doesn't inherit (see
+/// `Bone::inheritMode`). Always includes the parent's translation.
 Affine InheritedTransform(const Bone& bone, const Affine& parent);
 
 /// Computes the transform of a bone from its pose and the transform of its parent. Both transforms map from

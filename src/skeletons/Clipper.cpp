@@ -54,15 +54,16 @@ bool IsEar(const std::vector<Vec2>& polygon, std::size_t corner) {
   return true;
 }
 
-/// Returns the last corner if there is no ear, which happens if the edges of the polygon cross.
+/// Finds a corner that can be cut off (see `IsEar`). If there is none, returns the last corner. That happens
+/// if edges of the polygon cross.
 std::size_t FindEar(const std::vector<Vec2>& polygon) {
   std::size_t corner = 0;
   while (corner + 1 < polygon.size() && !IsEar(polygon, corner)) ++corner;
   return corner;
 }
 
-/// Joins a convex piece and a triangle that share an edge. Returns nothing if they don't, or if the result
-/// would be concave.
+/// Joins a convex piece and a triangle at their common edge. Returns no value if they have none, or if the
+/// result would be concave.
 std::optional<std::vector<Vec2>> Merge(const std::vector<Vec2>& piece, const Triangle& triangle) {
   for (std::size_t i = 0; i < piece.size(); ++i) {
     for (std::size_t side = 0; side < 3; ++side) {

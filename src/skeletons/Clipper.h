@@ -17,7 +17,8 @@ class Clipper {
   void Clear() { pieces.clear(); }
   bool IsActive() const { return !pieces.empty(); }
 
-  /// Clips triangles to the polygon. Calls `addConvexPolygon(polygon)` for each part that lies inside.
+  /// Clips triangles to the polygon. Calls `addConvexPolygon(part)` for each part of a triangle that lies
+  /// inside.
   void Clip(std::span<const Vertex> vertices, std::span<const std::uint16_t> indices,
             auto&& addConvexPolygon) {
     for (std::size_t i = 0; i + 2 < indices.size(); i += 3) {

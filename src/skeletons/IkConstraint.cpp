@@ -16,8 +16,8 @@ float RotationForDirection(const BonePose& bone, float angle) {
   return angle - bone.shearX + (bone.scaleX < 0 ? 180.0F : 0.0F);
 }
 
-/// Returns the vector from the start of a bone to the target, in the space in which the bone rotates. Returns
-/// (0, 0) if the inherited transform isn't invertible, for example because the parent's scale is 0.
+/// Returns the vector from the start of a bone to the target, relative to the transform that the bone
+/// inherits. Returns (0, 0) if this transform isn't invertible, for example because the parent's scale is 0.
 Vec2 VectorToTarget(int bone, Vec2 targetPosition, const Rig& rig) {
   const std::optional<Affine> toParent =
       InheritedTransform(rig.bones[bone], rig.ParentTransform(bone)).Inverse();
@@ -59,7 +59,7 @@ void SolveOneBone(int bone, Vec2 targetPosition, const ConstraintPose& pose, boo
 
 // --- Inverse kinematics for two bones
 
-/// Two connected bones, like an upper arm and a forearm, before the upper one is rotated.
+/// Two connected bones, such as an upper arm and a forearm. Ignores the rotation of the upper bone.
 struct Limb {
   /// The scale and shear of the upper bone.
   Affine upperAxes;
@@ -96,9 +96,8 @@ float SoftenDistance(float distance, float maxReach, float softness) {
   return maxReach - softness + excess - excess * excess / (4 * softness);
 }
 
-/// Returns the angle by which the joint must bend so that the limb's end has this distance from its start:
-/// from 0 degrees for a straight limb to 180. Uses the law of cosines, which requires a uniform scale of the
-/// upper bone.
+/// Returns the bend angle of the joint at which the two ends of the limb are `distance` apart. The angle is 0
+/// degrees for a straight limb. Uses the law of cosines, which requires a uniform scale of the upper bone.
 float ComputeBendAngle(const Limb& limb, float distance) {
   const float upper = Length(limb.joint), lower = limb.lowerLength;
   const float unscaledDistance = distance / Length(AxisX(limb.upperAxes));
@@ -123,10 +122,10 @@ float FindRoot(float low, float high, const auto& function) {
   return low;
 }
 
-/// Searches for the angle by which the joint must bend so that the limb's end has this distance from its
-/// start. Needed if the upper bone has a non-uniform scale or shear: the limb's end then moves on an ellipse,
-/// for which there is no simple formula. Tries angles in large steps, then refines the result by bisection.
-/// If the distance can't be reached, returns the angle that comes closest.
+/// Searches for the bend angle of the joint at which the two ends of the limb are `distance` apart. Needed if
+/// the upper bone has a non-uniform scale or shear: the limb's end then moves on an ellipse, for which there
+/// is no simple formula. Tries angles in large steps, then refines the result by bisection. If the distance
+/// can't be reached, returns the angle that comes closest.
 float SearchBendAngle(const Limb& limb, float distance, float bendSign) {
   constexpr float Step = 7.5F;
   const float straightAngle = AngleOf(limb.joint);
@@ -143,8 +142,8 @@ float SearchBendAngle(const Limb& limb, float distance, float bendSign) {
   return closest;
 }
 
-/// Returns the angle of the lower bone, in the upper bone's space, at which the limb's end has this distance
-/// from its start.
+/// Returns the angle of the lower bone, in the upper bone's space, at which the two ends of the limb are
+/// `distance` apart.
 float LowerBoneAngle(const Limb& limb, float distance, bool hasUniformScale, bool bendsPositive) {
   // A mirrored upper bone reverses the direction in which the joint bends.
   const bool isMirrored = Determinant(limb.upperAxes) < 0;

@@ -20,7 +20,7 @@ inline void Expect(bool condition, const std::string& error) {
   if (!condition) throw FileFormatError(error);
 }
 
-/// Converts a JSON value to a number. Throws if it isn't a finite number, because infinity would spread to
+/// Converts a JSON value to a number. Throws if it isn't a finite number, because infinity would propagate to
 /// all bones and vertices.
 inline float ToNumber(const Json& value) {
   const float number = value.is_number() ? value.get<float>() : NAN;

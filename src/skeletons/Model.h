@@ -13,8 +13,8 @@
 
 namespace Plotvane::Skeletons {
 
-/// Which components of its parent's transform a bone inherits. `Bone::inheritsPosition` specifies whether it
-/// inherits the position.
+/// The components of its parent's transform that a bone inherits, except the position (see
+/// `Bone::inheritsPosition`).
 enum class InheritMode { All, Nothing, NoRotation, NoScale, NoScaleOrReflection };
 
 struct Bone {
@@ -37,8 +37,8 @@ struct Slot {
   std::string name;
   int bone = 0;
   BlendMode blend = BlendMode::Normal;
-  /// The slot's colors in the setup pose. The other members of `SlotPose` aren't used here:
-  /// `setupAttachment` and the current skin determine the attachment.
+  /// The slot's colors in the setup pose. The attachment isn't stored in this member: it depends on
+  /// `setupAttachment` and the current skin.
   SlotPose setupPose;
   /// The names of the attachments that the slot can show. Each skin can map a name to a different attachment.
   std::vector<std::string> attachments;
@@ -76,7 +76,7 @@ struct TransformConstraint {
   bool isRelative = false;
 };
 
-/// Aligns bones along the path that the target slot shows.
+/// Aligns bones along a path: the attachment of the target slot.
 struct PathConstraint {
   enum class Position { Fixed, Percent };
   enum class Spacing { Length, Fixed, Percent };
@@ -120,12 +120,12 @@ struct Model {
   /// The steps of `Skeleton::Update`, computed by `FinishLoading`.
   std::vector<UpdateStep> updateSteps;
 
-  // Functions that find a part by its name. They return its index, or -1 if the name is unknown.
-  // `FindAnimation` returns null if the name is unknown.
+  // These functions return the index of the part with this name, or -1 if the name is unknown.
 
   int FindBone(std::string_view name) const;
   int FindSlot(std::string_view name) const;
   int FindSkin(std::string_view name) const;
+  /// Returns null if the name is unknown.
   const Animation* FindAnimation(std::string_view name) const;
 
   /// Validates the model and computes `updateSteps`. Must be called once, after all other members have been

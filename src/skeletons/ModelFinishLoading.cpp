@@ -159,7 +159,8 @@ void CheckKeys(const auto& keys, const PartValidator& validator) {
                    "has keys out of order");
 }
 
-/// `parts`: the bones, slots or constraints that the channels animate.
+/// Checks the timelines of bones, slots or constraints. `parts`: all bones, slots or constraints of the
+/// model.
 void CheckChannels(const auto& channels, const auto& parts, const PartValidator& validator) {
   for (const auto& channel : channels) {
     validator.Expect(IsValidIndex(parts, channel.index) && channel.property,

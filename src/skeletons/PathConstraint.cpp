@@ -76,8 +76,8 @@ class Path {
     return {PointAt(step), length > 0 ? difference * (1 / length) : Vec2{1, 0}};
   }
 
-  /// Converts a distance from the start of the path to a position in steps. For example, 2.5 is the middle of
-  /// the third step.
+  /// Converts a distance from the start of the path to a fractional step index. For example, 2.5 is the
+  /// middle of the third step.
   float StepAt(float distance) const {
     const auto found = std::min(std::ranges::lower_bound(stepEnds, distance), stepEnds.end() - 1);
     const auto step = static_cast<std::size_t>(found - stepEnds.begin());
@@ -86,7 +86,7 @@ class Path {
     return static_cast<float>(step) + fraction;
   }
 
-  /// Returns a point on the path. `step`: a position as returned by `StepAt`.
+  /// Returns a point on the path. `step`: a fractional step index, as returned by `StepAt`.
   Vec2 PointAt(float step) const {
     const float curvePosition = step / static_cast<float>(stepsPerCurve);
     const std::size_t curve = std::min(static_cast<std::size_t>(curvePosition), curveCount - 1);

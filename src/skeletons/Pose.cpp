@@ -42,7 +42,7 @@ void BlendConstraint(ConstraintPose& constraint, const ConstraintPose& target, f
                &ConstraintPose::mixRotate, &ConstraintPose::mixX, &ConstraintPose::mixY,
                &ConstraintPose::mixScaleX, &ConstraintPose::mixScaleY, &ConstraintPose::mixShearY,
                &ConstraintPose::position, &ConstraintPose::spacing);
-  // These are booleans, which can't be interpolated.
+  // Booleans can't be interpolated.
   constraint.bendsPositive = target.bendsPositive;
   constraint.compresses = target.compresses;
   constraint.stretches = target.stretches;

@@ -31,8 +31,8 @@ struct SlotPose {
 
 /// The animatable parameters of a constraint. Each kind of constraint uses only some of them.
 struct ConstraintPose {
-  /// For inverse kinematics. `mix`: the fraction of the rotation to apply. `softness`: the distance from
-  /// a limb's maximum reach at which it begins to straighten more slowly, so that it doesn't snap straight.
+  /// For inverse kinematics. `mix`: the fraction of the rotation to apply. `softness`: how far before its
+  /// maximum reach a limb begins to slow down, so that it doesn't snap straight.
   float mix = 1, softness = 0;
   /// For inverse kinematics: booleans, stored as numbers so that they can be animated like other values.
   /// Values of 0.5 and above mean true.
@@ -52,7 +52,8 @@ struct Pose {
   /// animation that set it.
   const std::vector<std::uint16_t>* drawOrder = nullptr;
 
-  /// Returns the index of the slot at an index of the draw order: draw index 0 is at the back.
+  /// Returns the index of the slot that is drawn at this position of the draw order. Position 0 is at the
+  /// back.
   int SlotAtDrawIndex(std::size_t drawIndex) const {
     return drawOrder ? (*drawOrder)[drawIndex] : static_cast<int>(drawIndex);
   }

@@ -36,7 +36,8 @@ class Skeleton {
   /// Returns the transform from bone space to skeleton space that the last `Update` computed.
   const Affine& BoneToSkeleton(int bone) const { return rig.transforms[bone]; }
   const std::vector<Affine>& BoneTransforms() const { return rig.transforms; }
-  /// Returns false for a bone that belongs only to other skins than the current one. Its slots aren't drawn.
+  /// Returns false if the bone belongs only to skins other than the current one. Slots of inactive bones
+  /// aren't drawn.
   bool IsBoneActive(int bone) const { return activeBones[bone]; }
 
  private:

@@ -53,7 +53,8 @@ void SkeletonMesh::Clear() {
 }
 
 // Adds the images of all slots to the mesh, from back to front. A slot can contain a clipping polygon instead
-// of an image: it clips the images of the slots after it, up to and including the slot `lastClipped`.
+// of an image. The polygon clips the images of the following slots, up to and including the slot
+// `lastClipped`.
 void SkeletonMesh::Add(const Skeleton& skeleton, const Affine& transform, const Color& tint) {
   const Pose& pose = skeleton.pose;
   int lastClipped = -1;
@@ -62,7 +63,7 @@ void SkeletonMesh::Add(const Skeleton& skeleton, const Affine& transform, const 
     if (!HasClippingPolygon(skeleton, slot)) {
       AddSlot(skeleton, slot, transform, tint);
     } else if (!clipper.IsActive()) {
-      // Clipping polygons can't be nested: one within the range of another is ignored.
+      // Clipping polygons can't be nested. While one is active, all others are ignored.
       SetClippingPolygon(skeleton, slot, transform);
       lastClipped = pose.slots[slot].attachment->lastClipped;
     }

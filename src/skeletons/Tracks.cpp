@@ -7,8 +7,8 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// If animations are replaced before their crossfades end, several of them fade out at the same time. Beyond
-/// this number, the oldest one is removed: it is hardly visible by then.
+/// The maximum number of animations that fade out on a track at the same time. If there are more, the oldest
+/// one is removed, because it is hardly visible by then.
 constexpr int MaxFadingAnimations = 4;
 
 /// Returns the position within the animation, in seconds.

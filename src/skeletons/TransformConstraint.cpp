@@ -69,9 +69,8 @@ void CopyTransform(const TransformConstraint& constraint, const Affine& target, 
   CopyScaleAndShear(constraint, target, pose, transform);
 }
 
-/// Copies the target's pose, which is relative to the target's parent, to a bone. If the constraint is
-/// relative, adds it to the pose of the bone instead. The mix values determine how much of each property is
-/// copied.
+/// Copies the target's local pose to a bone, or adds it to the bone's pose if `isRelative` is set. The mix
+/// values determine how much of each property is copied.
 void CopyPose(const TransformConstraint& constraint, const BonePose& target, const ConstraintPose& pose,
               BonePose& bone) {
   const BonePose& offset = constraint.offset;

@@ -21,7 +21,7 @@ namespace Plotvane::BinaryFormat {
 inline constexpr char Magic[] = {'T', 'B', 'S', 'D'};
 inline constexpr std::size_t VersionOffset = 4, CompressionOffset = 5;
 inline constexpr std::size_t HeaderSize = 14;
-/// In bytes, for all versions of the format.
+/// The minimum size of a file in bytes, in all versions of the format.
 inline constexpr std::size_t MinFileSize = 8;
 
 inline constexpr std::uint8_t Version = 2;

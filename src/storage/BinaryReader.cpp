@@ -336,8 +336,8 @@ class BodyReader {
     // `insert` creates an empty key and value. It adds them if `readKeyAndValue` succeeds and the key is new.
     const bool isAdded = mapType.insert(map, readKeyAndValue);
     if (isAdded) return;
-    // All errors in entries are reported as errors of the value. If only the key is invalid, the message is
-    // misleading: it says that the value's type can't be converted to the same type.
+    // Report all errors as errors of the value, even if only the key is invalid. The message then names the
+    // value's type twice.
     const std::string storedType =
         value.state == Outcome::WrongType ? std::string(value.storedType) : NameOf(mapType.element);
     ReportWrongType({Outcome::WrongType, storedType}, *mapType.element, " in dictionary");

@@ -28,8 +28,8 @@ class BinarySerializer {
     std::function<const RecordType*(std::string_view storedName)> typeFactory;
     /// Called for each error, even if the rest of the file can be read.
     std::function<void(const std::string& message)> onError;
-    /// In bytes. The default is far more than any story needs. Without a limit, a small malicious file could
-    /// exhaust memory.
+    /// The maximum size of the decoded data in bytes. Without a limit, a small malicious file could exhaust
+    /// memory.
     std::size_t memoryLimit = std::size_t{512} << 20;
   };
 

@@ -65,7 +65,7 @@ class BodyWriter {
   struct StoredType {
     std::uint8_t index;
     const RecordType* type;
-    /// In the order in which the file lists them.
+    /// The record's members, in the order in which the file lists them.
     std::vector<const RecordType::Member*> members;
   };
   struct StringUse {
@@ -253,7 +253,7 @@ class BodyWriter {
   const bool enumsAsStrings;
   BinaryOutput output;
   std::unordered_map<const RecordType*, StoredType> typesByRecord;
-  /// In the order in which the file lists them.
+  /// The record types, in the order in which the file lists them.
   std::vector<const StoredType*> storedTypes;
   std::unordered_map<std::string, StringUse> strings;
   /// All strings in the order of their first use. `WriteStringPool` removes those that occur only once.

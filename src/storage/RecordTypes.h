@@ -18,7 +18,7 @@ namespace Plotvane {
 struct RecordType {
   struct Member {
     std::string_view name;
-    /// In bytes from the start of the record.
+    /// The distance from the start of the record in bytes.
     std::size_t offset;
     const ValueType* type;
     /// Whether the member is declared as a `Property` rather than a `Field`.
@@ -27,7 +27,7 @@ struct RecordType {
 
   std::string storedName;
   std::size_t size;
-  /// In the order of their declaration. The members of the base come first.
+  /// The members in the order of their declaration. The members of the base type come first.
   std::vector<Member> members;
   /// Creates a record with default values.
   std::shared_ptr<void> (*create)();

@@ -129,8 +129,8 @@ class ExpressionParser {
   double ParseNumberOrName() {
     const std::string_view word = unparsed.substr(0, unparsed.find_first_of(" \t\r\n=!<>+-*/%()\"'&|,"));
     unparsed.remove_prefix(word.size());
-    // The caller has already replaced variables with their values, but not names with non-ASCII letters. They
-    // evaluate to NaN, like unknown names in XPath.
+    // Names with non-ASCII letters evaluate to NaN, like unknown names in XPath. The caller has already
+    // replaced all other variables with their values.
     const auto isNonAscii = [](char c) { return static_cast<unsigned char>(c) >= 0x80; };
     if (std::ranges::any_of(word, isNonAscii)) return std::nan("");
     const double number = ParseNumber(word);

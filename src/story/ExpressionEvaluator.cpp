@@ -12,8 +12,8 @@
 namespace Plotvane {
 namespace {
 
-/// Far longer than the expressions of real stories. Evaluation time is quadratic in the length, and the depth
-/// of recursion is proportional to it.
+/// Limits the evaluation time and the depth of recursion, which grow with the length of an expression. The
+/// expressions of real stories are far shorter.
 constexpr std::size_t MaxExpressionBytes = 16'000;
 /// Without a limit, a loop that doubles the length of a string in each iteration would exhaust memory.
 constexpr std::size_t MaxValueBytes = 64'000;
@@ -107,14 +107,13 @@ bool ExpressionEvaluator::Compare(std::string_view condition) const {
   return IsWithinLengthLimit(condition) && EvaluateCondition(condition);
 }
 
-// Evaluates a condition in one of two ways:
+// Evaluates a condition. Parentheses work only in conditions without quotes:
 //
-// - A condition with parentheses but without quotes is a single arithmetic expression. Comparisons have the
-//   lowest precedence in it: `a==1 && (b==2)` means `a == (1 && (b==2))`. Existing stories rely on this.
-// - Any other condition is split at its first `||`, or at its first `&&` if it has no `||`. Each part is then
-//   evaluated by the same rules: `a == 1 && b == 2 || c` becomes `a == 1 && b == 2` and `c`.
-//
-// The second way ignores parentheses: `(a == "x" || b) && c` becomes `(a == "x"` and `b) && c`.
+// - With parentheses and without quotes, the condition is a single arithmetic expression. Comparisons have
+// the
+//   lowest precedence: `a==1 && (b==2)` means `a == (1 && (b==2))`. Existing stories rely on this.
+// - Any other condition is split at its first `||`, or at its first `&&` if it has no `||`. The parts are
+//   evaluated separately. Parentheses are ignored: `(a == "x" || b) && c` becomes `(a == "x"` and `b) && c`.
 bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   if (text.empty()) return false;
   const bool hasParentheses = text.find('(') != text.npos;

@@ -55,7 +55,7 @@ class AndroidVideoBackend::FrameTexture {
     try {
       sourceTexture = std::get<int>(javaPlayer->Call("createGLESTexture"));
     } catch (const std::exception&) {
-      // Create the target texture even without a source: loading ends only when it exists.
+      // Create the texture even without a source, because loading ends only when the texture exists.
     }
     blit = blitFunctions.NativeVideoPlayerBlit_Create();
     glName = blitFunctions.NativeVideoPlayerBlit_Initialize(blit, width, height, sourceTexture);

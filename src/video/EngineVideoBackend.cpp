@@ -15,8 +15,8 @@ bool IsMp4(const std::string& path) {
 
 }  // namespace
 
-/// Opens an MP4 file. The decoder also uses the extension to detect the format, so if the extension isn't
-/// ".mp4", opens a copy that has it.
+/// Opens an MP4 file. If its extension isn't ".mp4", opens a copy with this extension, because the decoder
+/// also uses the extension to detect the format.
 bool EngineVideoBackend::LoadLocal(const std::string& path, bool loop) {
   if (!IsMp4(path)) return OpenTemporaryCopy(path, loop);
   Open(path, loop);

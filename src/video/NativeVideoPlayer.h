@@ -92,7 +92,7 @@ class NativeVideoPlayer::IBackend {
 
   /// Whether `GetTexture` returns the first frame. Also true if loading has failed; the texture is then null.
   virtual bool IsReady() = 0;
-  /// From 0 to 1.
+  /// `volume`: from 0 to 1.
   virtual void SetVolume(float volume) = 0;
   virtual void Play() = 0;
   virtual void Pause() = 0;

@@ -30,7 +30,7 @@ class MenuControllerTest : public MenuTest {
   void SetUp() override {
     MenuTest::SetUp();
     controller.emplace(*menu, MenuController::Environment{.scheduler = scheduler,
-                                                          .loading = *loading,
+                                                          .loadingUI = *loading,
                                                           .texts = texts,
                                                           .media = media,
                                                           .http = http,

@@ -39,8 +39,8 @@ class AudioClip {
   /// `error` if the file can't be decoded.
   static Pointer CreateStreamed(Bytes bytes, AudioFormat format, std::string name, std::string& error);
 
-  /// Decodes a file now or, if it is very long, during playback. Returns null and sets `error` if the file
-  /// can't be decoded.
+  /// Creates a clip from the bytes of an encoded file. Decodes the file immediately or, if it is very long,
+  /// during playback. Returns null and sets `error` if the file can't be decoded.
   static Pointer Decode(Bytes bytes, AudioFormat format, std::string name, std::string& error);
 
   /// Creates a clip from interleaved samples.

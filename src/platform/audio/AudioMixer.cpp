@@ -186,7 +186,7 @@ std::vector<VoicePtr> ExtractVoices(std::vector<VoicePtr>& voices, const auto& c
 
 }  // namespace
 
-/// The mixer's state for one source.
+/// The mixer's data for one `AudioSource`: its clip, its voices and its volume.
 struct AudioSource::Channel {
   AudioClip::Pointer clip;
   /// The latest playback of `clip`, which may have ended. Null if the clip wasn't started or was stopped.

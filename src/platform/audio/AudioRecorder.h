@@ -17,7 +17,7 @@ class AudioRecorder {
 
   /// Deletes the recording.
   void Clear() { samples.clear(); }
-  /// Interleaved stereo samples.
+  /// Returns the recording as interleaved stereo samples.
   const std::vector<float>& Samples() const { return samples; }
   /// Writes the recording to a 16-bit WAV file. Returns false if that fails.
   bool Save(const std::filesystem::path& file) const;

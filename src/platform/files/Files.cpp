@@ -16,7 +16,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::string_view TemporarySuffix = ".tmp";
-/// Limit of common file systems, in bytes.
+/// Maximum length of a file name on common file systems, in bytes.
 constexpr std::size_t MaxNameLength = 255;
 
 std::error_code LastError() {

@@ -42,7 +42,7 @@ std::vector<std::filesystem::path> List(const std::filesystem::path& folder);
 std::optional<std::vector<std::filesystem::path>> ListRecursively(const std::filesystem::path& folder);
 
 /// Locks a folder until the process exits. Returns false if another process still has the lock after
-/// `timeout`. Returns true if the file system doesn't support locks: then there is no protection.
+/// `timeout`. If the file system doesn't support locks, returns true without locking the folder.
 bool LockFolder(const std::filesystem::path& folder, std::chrono::milliseconds timeout);
 
 /// Returns the free space on the folder's disk in MB. Returns nothing if it can't be determined.

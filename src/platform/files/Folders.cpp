@@ -22,8 +22,8 @@ std::filesystem::path BaseFolder(const char* variable, const char* defaultInHome
   return HomeFolder() / defaultInHome;
 }
 
-/// Creates a folder that only the user can access, unless it exists. Errors are ignored here: the first write
-/// to the folder fails, too, and reports the reason.
+/// Creates a folder that only the user can access, unless it exists. Errors are ignored, because the first
+/// write to the folder then fails and reports the reason.
 void CreatePrivateFolder(const std::filesystem::path& folder) {
   std::error_code ignored;
   if (std::filesystem::create_directories(folder, ignored))

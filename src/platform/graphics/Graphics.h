@@ -87,7 +87,7 @@ class Graphics {
   Image ReadPixels(const RenderTarget& target) {
     return ReadPixels(target, 0, 0, target.Width(), target.Height());
   }
-  /// Returns the color of the texel at `uv`, in texture coordinates of the full image, without filtering.
+  /// Returns the color of a single texel, without filtering. `uv`: its texture coordinates in the full image.
   Color ReadTexel(const TexturePtr& texture, Vec2 uv);
 
  private:

@@ -40,10 +40,10 @@ struct Image {
   PixelFormat format = PixelFormat::RGBA8;
   int width = 0;
   int height = 0;
-  /// Size of the original image if this one was cropped or scaled down; otherwise 0.
+  /// Size of the image before it was cropped or scaled down; 0 if it still has its original size.
   int fullWidth = 0;
   int fullHeight = 0;
-  /// The area of the original image that is stored here, in normalized coordinates (0 to 1).
+  /// The area of the original image that remains after cropping, in normalized coordinates (0 to 1).
   Rect cropArea{0, 0, 1, 1};
   int mipLevels = 1;
   /// Whether mipmaps are generated when a texture is created from this image.

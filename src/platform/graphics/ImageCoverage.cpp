@@ -39,8 +39,8 @@ Cell ClassifyCell(const Image& image, int column, int row) {
   const int right = std::min(image.width, (column + 1) * CellSizeTexels + 1);
   const int bottom = std::max(0, row * CellSizeTexels - 1);
   const int top = std::min(image.height, (row + 1) * CellSizeTexels + 1);
-  // Combining the texels bit by bit is faster than comparing each alpha value: if all of them are 255, their
-  // bitwise AND is 255, and if all of them are 0, their bitwise OR is 0.
+  // Combining the texels with bitwise operations is faster than comparing each alpha value. If all alpha
+  // values are 255, their bitwise AND is 255. If all are 0, their bitwise OR is 0.
   std::uint32_t andOfTexels = ~0U, orOfTexels = 0;
   for (int y = bottom; y < top; ++y) {
     const std::uint8_t* texel = image.pixels.data() + (static_cast<std::size_t>(y) * image.width + left) * 4;
@@ -142,8 +142,8 @@ ImageCoverage ImageCoverage::AnalyzeTransparency(const Image& image) {
     default:
       return Unknown();
   }
-  // Smaller mip levels average several texels, so areas that are opaque at full size may be translucent
-  // there.
+  // Areas that are opaque at full size may be translucent in smaller mip levels, which average several
+  // texels.
   const bool hasMipmaps = image.mipLevels > 1 || image.generateMipmaps;
   if (hasMipmaps || !IsComplete(image)) return Unknown();
 

@@ -21,7 +21,7 @@ struct ImageCoverage {
   /// All areas that are neither in `opaque` nor completely transparent.
   std::vector<Area> translucent{{{0, 0}, {1, 1}}};
 
-  /// For an image that wasn't analyzed: all of it may be translucent.
+  /// Returns the coverage of an image that wasn't analyzed: the whole image counts as translucent.
   static ImageCoverage Unknown() { return {}; }
   /// Finds the opaque and the translucent areas of an image. An area counts as opaque or transparent only if
   /// the texels around it are, too, because texture filtering blends neighboring texels.

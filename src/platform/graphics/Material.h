@@ -81,7 +81,8 @@ class Material {
   const MaterialValue* Find(PropertyId name) const;
 
   void SetKeyword(PropertyId name, bool enabled = true);
-  /// Sets the color and saturation that most shaders for images have. A saturation of 1 changes nothing.
+  /// Sets the color and saturation properties, which most image shaders support. A saturation of 1 has no
+  /// effect.
   void SetTint(const Color& color, float saturation);
   bool HasKeywords() const { return !keywords.empty(); }
 

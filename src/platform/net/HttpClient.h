@@ -19,8 +19,8 @@ struct HttpHeader {
 };
 
 struct HttpResponse {
-  /// HTTP status code. 0 if there was no response, if the response was incomplete, or if it was a redirect
-  /// that wasn't followed. Error statuses (400 and above) are kept even if the response was incomplete.
+  /// HTTP status code. 0 if there was no usable response, for example because the connection was lost or a
+  /// redirect wasn't followed.
   int status = 0;
   std::vector<HttpHeader> headers;
   Bytes body;

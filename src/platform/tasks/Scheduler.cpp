@@ -38,7 +38,7 @@ void Scheduler::StartedTask::LogException() const {
 
 Scheduler::~Scheduler() {
   // Destroy tasks and posted actions while all members of the scheduler still exist: their destructors may
-  // call it.
+  // call the scheduler.
   tasks.clear();
   postedActions.clear();
 }

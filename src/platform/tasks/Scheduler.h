@@ -108,7 +108,7 @@ class Scheduler::Awaiter {
   Scheduler& scheduler;
   /// The scheduler's list that contains this awaiter.
   std::vector<Awaiter*>& awaiters;
-  /// Ignored if there is a condition.
+  /// Ignored if `condition` is set.
   double dueTime;
   std::function<bool()> condition;
   std::coroutine_handle<> coroutine;

@@ -267,7 +267,7 @@ void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, s
   }
 }
 
-// Draws a glyph to a bitmap of its own. Bold and italic glyphs are derived from the regular outline.
+// Draws a glyph to a new bitmap. Bold and italic glyphs are derived from the regular outline.
 GlyphBitmap Font::Rasterize(std::uint32_t glyphId, const GlyphStyle& style) const {
   const FT_Face face = faces[glyphId >> FaceShift]->freeTypeFace;
   FT_Outline* const outline = LoadOutline(face, glyphId & GlyphMask, style.fontSizeInPixels);

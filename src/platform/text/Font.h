@@ -42,8 +42,8 @@ struct GlyphStyle {
 /// size, so a text layout is valid for any pixel density.
 class Font {
  public:
-  /// Loads the first usable file as the font and the other usable ones as fallback fonts. Returns null if no
-  /// file can be used; `error` then lists the files.
+  /// Loads all usable files. The first one is the main font, the others are fallback fonts. Returns null if
+  /// no file can be used; `error` then lists the files.
   static std::shared_ptr<const Font> Load(const std::vector<std::string>& files, std::string& error);
 
   ~Font();

@@ -96,8 +96,7 @@ class OpenTags {
   std::vector<Color> colors;
 };
 
-/// Adds a span, a part of the text with its own style, unless the previous one has the same style. Replaces
-/// the previous one if that is empty.
+/// Adds a span, unless it has the same style as the previous span. Replaces the previous span if it is empty.
 void AddSpan(MarkedText& marked, const MarkupSpan& span) {
   if (!marked.spans.empty()) {
     MarkupSpan& previous = marked.spans.back();
@@ -148,8 +147,8 @@ MarkedText ParseMarkup(std::string_view text) {
   marked.plain.reserve(text.size());
   OpenTags openTags;
   marked.spans.push_back(openTags.MakeSpan(0));
-  // `ReadTags` calls `applyTag` for everything in angle brackets. If it returns false, the brackets and their
-  // content are ordinary text.
+  // `ReadTags` calls `applyTag` for everything in angle brackets. If `applyTag` returns false, the brackets
+  // and their content are ordinary text.
   const auto applyTag = [&](std::size_t begin, std::size_t end) {
     const std::string_view withoutBrackets = text.substr(begin + 1, end - begin - 2);
     return openTags.Apply(withoutBrackets);

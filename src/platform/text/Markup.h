@@ -9,7 +9,7 @@
 
 namespace Plotvane {
 
-/// The style of a part of the text. It ends where the next span begins.
+/// A part of a text that has a single style. The span ends where the next one begins.
 struct MarkupSpan {
   std::size_t begin = 0;  ///< byte offset in the plain text
   bool bold = false;
@@ -23,7 +23,7 @@ struct MarkupSpan {
 /// A text whose style tags have been converted to spans.
 struct MarkedText {
   std::string plain;  ///< valid UTF-8
-  /// In the order of the text. The first one begins at 0.
+  /// The spans cover the whole text in order, so the first one begins at 0.
   std::vector<MarkupSpan> spans;
 
   bool operator==(const MarkedText&) const = default;

@@ -48,7 +48,7 @@ struct TextLayout {
 
 TextLayout LayOutText(const Font& font, const MarkedText& text, const TextStyle& style);
 
-/// Aligns the lines of an existing layout within another width.
+/// Aligns the lines of a layout within an area of this width.
 void AlignText(TextLayout& layout, TextAlign align, float width);
 
 /// Returns the width of the widest line without wrapping.

@@ -81,8 +81,7 @@ void SetHeights(Items& items, std::optional<float> availableHeight) {
   for (Item& item : items) item.height = MeasureHeight(item, availableHeight);
 }
 
-/// Sets the widths of the elements in a row. Those with the length `Fill` share the space that the others
-/// leave.
+/// Sets the widths of the elements in a row. Elements with the length `Fill` share the remaining space.
 void SetRowWidths(const LayoutSettings& settings, Items& items, float rowWidth) {
   const float totalWidth = rowWidth - TotalSpacing(settings, items.size());
   float remainingWidth = totalWidth;
@@ -125,8 +124,7 @@ float MeasureColumnItemHeight(const Items& items, const Item& item, float totalH
   return std::min(height, std::max(availableHeight, minHeight));
 }
 
-/// Sets the heights of the elements in a column. Those with the length `Fill` share the space that the others
-/// leave.
+/// Sets the heights of the elements in a column. Elements with the length `Fill` share the remaining space.
 void SetColumnHeights(const LayoutSettings& settings, Items& items, float columnHeight) {
   const float totalHeight = columnHeight - TotalSpacing(settings, items.size());
   float remainingHeight = totalHeight;
@@ -231,7 +229,7 @@ void PlaceFlow(const LayoutSettings& settings, std::vector<Items> rows, const Re
 
 }  // namespace
 
-// Children that are side by side need the sum of their widths, all others the width of the widest one.
+// Returns the sum of the widths if the children are side by side, otherwise the width of the widest child.
 float MeasureChildrenWidth(const LayoutSettings& settings, const Children& children, float availableWidth) {
   Items items = ActiveItems(children);
   const bool isSideBySide =
@@ -243,7 +241,7 @@ float MeasureChildrenWidth(const LayoutSettings& settings, const Children& child
   float remainingWidth = availableWidth - TotalSpacing(settings, items.size());
   for (Item& item : items) {
     item.width = MeasureNeededWidth(item, std::max(0.0f, remainingWidth));
-    // In a flow, each item can use the whole width, as it moves to the next row if it doesn't fit.
+    // In a flow, each item can use the whole width: an item that doesn't fit moves to the next row.
     if (settings.arrangement == Arrangement::Row) remainingWidth -= item.width;
   }
   return std::min(availableWidth, TotalWidth(settings, items));

@@ -9,8 +9,8 @@ namespace Plotvane::Ui {
 
 using Children = std::vector<std::shared_ptr<Element>>;
 
-// Functions that measure and arrange the children of an element. `settings`: those of the element itself. All
-// sizes are without its padding.
+// Functions that measure and arrange the children of an element. `settings`: the layout settings of that
+// element. Sizes exclude its padding.
 
 /// Returns the width that the children need, limited to the available width.
 float MeasureChildrenWidth(const LayoutSettings& settings, const Children& children, float availableWidth);

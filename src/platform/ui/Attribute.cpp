@@ -119,7 +119,7 @@ Entrance ReadEntrance(const Attribute& attribute) {
                                      {"veil", Entrance::BackdropFade}});
 }
 
-/// Reads the attributes for the size and position of an element. Returns false for all others.
+/// Applies an attribute for the size or position of an element. Returns false for other attributes.
 bool ReadLayoutSetting(const Attribute& attribute, LayoutSettings& settings) {
   const std::string_view key = attribute.name;
   if (key == "width") return Assign(settings.width, attribute.AsLength());
@@ -141,7 +141,7 @@ bool ReadLayoutSetting(const Attribute& attribute, LayoutSettings& settings) {
   return false;
 }
 
-/// Reads the attributes for the background of an element. Returns false for all others.
+/// Applies an attribute for the background of an element. Returns false for other attributes.
 bool ReadBackgroundSetting(const Attribute& attribute, Background& background) {
   const std::string_view key = attribute.name;
   if (key == "fill") return Assign(background.fill, attribute.AsColor());
@@ -177,7 +177,7 @@ void Element::ReadLandscapeOverride(const Attribute& attribute) {
   if (!isKnown) throw AttributeError("only sizes and positions can differ in landscape");
 }
 
-// Reads the attributes that define whether and how the element is shown. Returns false for all others.
+// Applies an attribute that defines whether and how the element is shown. Returns false for other attributes.
 bool Element::ReadVisibilityAttribute(const Attribute& attribute) {
   if (attribute.name == "active") return Assign(active, attribute.AsBool());
   if (attribute.name == "opacity") return Assign(transform.opacity, attribute.AsNumber());
@@ -185,7 +185,7 @@ bool Element::ReadVisibilityAttribute(const Attribute& attribute) {
   return false;
 }
 
-// Reads the attributes that define how the element reacts to input. Returns false for all others.
+// Applies an attribute that defines how the element reacts to input. Returns false for other attributes.
 bool Element::ReadInputHandlingAttribute(const Attribute& attribute) {
   if (attribute.name == "enabled") return Assign(enabled, attribute.AsBool());
   if (attribute.name == "blocks") return Assign(blocksPointer, attribute.AsBool());

@@ -57,7 +57,7 @@ struct Attribute {
   Alignment AsVerticalAlignment() const;
   TexturePtr AsTexture() const;
 
-  /// Converts a text to the value that `options` assigns to it.
+  /// Converts the text to an enum value. `options` lists the valid texts with their values.
   template <class T>
   T AsEnum(std::initializer_list<std::pair<std::string_view, T>> options) const {
     std::string optionNames;
@@ -69,8 +69,7 @@ struct Attribute {
   }
 };
 
-/// Sets a field and returns true, as functions such as `Element::ReadTypeSpecificAttribute` must do for known
-/// attributes.
+/// Sets a field and returns true. Shortens functions that return true for known attributes.
 template <class T, class Value>
 bool Assign(T& field, Value&& value) {
   field = std::forward<Value>(value);

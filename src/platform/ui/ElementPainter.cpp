@@ -203,9 +203,8 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
 
 void ElementPainter::DrawTextGlow(const TextToDraw& text) {
   DrawGlyphs(text, /*asGlow=*/true);
-  // Start a new draw call for the letters. If the number of shapes in a call changes, `FramePainter` redraws
-  // everything from the first to the last changed one. If the glow and the letters shared a call, each new
-  // letter would cause all letters to be redrawn.
+  // Start a new draw call for the letters. If the glow and the letters shared a draw call, `FramePainter`
+  // would redraw all letters whenever a new one appears.
   SubmitBatch();
   painter.Submit();
 }

@@ -29,7 +29,7 @@ constexpr float SelectionOpacity = 0.35f, HintOpacity = 0.4f;
 constexpr float UnderlineOffset = 1.25f;
 constexpr float CaretBottomOffset = 1.2f, CaretHeight = 1.05f;
 
-/// Splits a text into its characters. Each consists of one or two code units, which mustn't be separated.
+/// Splits a text into its characters, encoded as UTF-16. Surrogate pairs stay together.
 std::vector<std::u16string> SplitCharacters(std::string_view text) {
   std::vector<std::u16string> characters;
   for (const char32_t character : ToUtf32(text))
@@ -165,7 +165,7 @@ bool InputField::OnKey(EditKey key) {
   return isHandled;
 }
 
-// Handles the keys that edit the text or move the caret, if nothing was selected. Returns false for others.
+// Handles an editing key that was pressed while nothing was selected. Returns false for other keys.
 bool InputField::HandleKeyWithoutSelection(EditKey key) {
   switch (key) {
     case EditKey::Backspace:
@@ -196,8 +196,8 @@ bool InputField::HandleKeyWithoutSelection(EditKey key) {
   }
 }
 
-// Handles the keys that edit the text or move the caret, if the whole text was selected. Returns false for
-// others.
+// Handles an editing key that was pressed while the whole text was selected. The caller has already cleared
+// the selection. Returns false for other keys.
 bool InputField::HandleKeyWithSelection(EditKey key) {
   switch (key) {
     case EditKey::Backspace:
@@ -298,7 +298,7 @@ InputField::DisplayedText InputField::GetDisplayedText() const {
   return displayed;
 }
 
-// Returns the scroll offset at which the caret is visible. Changes the current one as little as possible.
+// Returns a scroll offset at which the caret is visible, as close as possible to the current offset.
 float InputField::ScrollOffsetForCaret(float caretX, float textEndX, float visibleWidth) const {
   const float offset = std::max(std::min(scrollOffset, caretX), caretX - visibleWidth + CaretWidth);
   // Scroll back if there would be a gap after the end of the text.
@@ -363,7 +363,7 @@ void InputField::PaintCaret(ElementPainter& painter, Vec2 textOrigin, float care
   painter.FillBox({x, bottom, CaretWidth, fontSize * CaretHeight}, accent, CaretRadius);
 }
 
-// Reads the attributes that text fields have in addition to those of all elements. Returns false for others.
+// Applies an attribute that is specific to text fields. Returns false for other attributes.
 bool InputField::ReadTypeSpecificAttribute(const Attribute& attribute) {
   const std::string_view key = attribute.name;
   if (key == "text") {

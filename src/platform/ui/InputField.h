@@ -77,7 +77,7 @@ class InputField : public Element {
   float ScrollOffsetForCaret(float caretX, float textEndX, float visibleWidth) const;
   void PaintText(ElementPainter& painter, const Rect& content, bool hasFocus) const;
 
-  // `textOrigin`: the upper left corner of the text. Offsets are horizontal distances from there.
+  // Offsets are horizontal distances from `textOrigin`, the upper left corner of the text.
 
   void PaintUnderline(ElementPainter& painter, Vec2 textOrigin, float beginOffset, float endOffset) const;
   void PaintSelection(ElementPainter& painter, Vec2 textOrigin, float width) const;

@@ -10,13 +10,13 @@ namespace Plotvane::Ui {
 
 namespace {
 
-// Distances are in canvas units.
+// Distances are in canvas units, not in pixels.
 
 constexpr float ScrollPerKey = 160;
 /// Minimum distance between a selected control and the edge of its scroll view, if possible.
 constexpr float ScrollMargin = 30;
-/// An arrow key selects the closest control in its direction. Gaps perpendicular to that direction count this
-/// many times as much as gaps along it.
+/// Weight of gaps between controls perpendicular to an arrow key's direction. Gaps along the direction have
+/// the weight 1.
 constexpr float SidewaysGapWeight = 3;
 /// Weight of the perpendicular distance between the centers of two controls. Makes the arrow keys prefer
 /// controls in the same row or column.
@@ -96,8 +96,8 @@ void CollectReachable(Element& element, const Rect& screen, ReachableElements& r
   if (isOverlay) reachable.overlay = &element;
 }
 
-/// Finds the elements that the keyboard can reach: if an overlay covers the screen, only the overlay with its
-/// contents and everything in front of it.
+/// Finds the elements that the keyboard can reach. An overlay that covers the screen blocks everything behind
+/// it.
 ReachableElements FindReachableElements(Element& root) {
   ReachableElements reachable;
   CollectReachable(root, root.Bounds(), reachable);
@@ -189,8 +189,8 @@ Element* FindBestCandidate(const std::vector<Candidate>& candidates, const Rect&
   return best;
 }
 
-/// Finds the control that an arrow key selects next. Controls in the same scroll view come first, even if
-/// they have to be scrolled into view. Outside of it, only visible controls are candidates.
+/// Finds the control that an arrow key selects next. Prefers controls in the same scroll view, even if they
+/// have to be scrolled into view. Outside of the scroll view, only visible controls are candidates.
 Element* FindNeighbor(const std::vector<Element*>& controls, const Element& from, Vec2 direction) {
   if (const Element* const view = FindClippingAncestor(from)) {
     std::vector<Candidate> inSameView;
@@ -276,7 +276,7 @@ Element* KeyboardNavigation::FindInitialControl(const Scope& scope) const {
   return isDefaultSelectable ? scope.defaultControl : nullptr;
 }
 
-Element* KeyboardNavigation::FindSelectedOrFocusedControl(const Scope& scope) const {
+Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
   Element* const selectedControl = SelectedControl();
   if (Contains(scope.controls, selectedControl)) return selectedControl;
   const Canvas& canvas = *root.GetCanvas();
@@ -286,7 +286,7 @@ Element* KeyboardNavigation::FindSelectedOrFocusedControl(const Scope& scope) co
 void KeyboardNavigation::UpdateSelection() {
   if (!isActive) return;
   const Scope scope = FindCurrentScope();
-  const bool isSelectionReachable = FindSelectedOrFocusedControl(scope) != nullptr;
+  const bool isSelectionReachable = FindCurrentControl(scope) != nullptr;
   if (isSelectionReachable) return;
   if (scope.overlay) return SelectControlInOverlay(scope);
   // No overlay covers the story any more. Select nothing, so that Enter continues the story.
@@ -341,7 +341,7 @@ bool KeyboardNavigation::HandleTabKey(bool isBackwards) {
   const Scope scope = FindCurrentScope();
   if (scope.controls.empty()) return false;
   isActive = true;
-  if (Element* const current = FindSelectedOrFocusedControl(scope)) {
+  if (Element* const current = FindCurrentControl(scope)) {
     CycleSelection(scope, *current, isBackwards);
   } else {
     Element* const initial = FindInitialControl(scope);
@@ -350,8 +350,8 @@ bool KeyboardNavigation::HandleTabKey(bool isBackwards) {
   return true;
 }
 
-// Scrolls a view without controls, such as a long text. If that isn't possible, selects the nearest control
-// in this direction, if any. Returns false if nothing has scrolled and there are no controls.
+// Scrolls a view without controls, such as a long text, or else selects the nearest control in this
+// direction. Returns false if nothing can scroll and there are no controls.
 bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
   const Scope scope = FindCurrentScope();
   Element* const view = scope.scrollViewWithoutControls;
@@ -367,7 +367,7 @@ bool KeyboardNavigation::HandleArrowKey(Vec2 direction) {
 // Selects the nearest control in the direction of an arrow key, if any. `scope` must contain at least one
 // control.
 void KeyboardNavigation::MoveSelection(const Scope& scope, Vec2 direction) {
-  Element* const current = FindSelectedOrFocusedControl(scope);
+  Element* const current = FindCurrentControl(scope);
   if (!current) return SelectFirstControlInDirection(scope, direction);
   Element* const neighbor = FindNeighbor(scope.controls, *current, direction);
   if (neighbor) Select(neighbor);
@@ -383,11 +383,11 @@ void KeyboardNavigation::SelectFirstControlInDirection(const Scope& scope, Vec2 
   Select(neighbor ? neighbor : initial);
 }
 
-// Activates the selected control or the default control. If there is neither, but an overlay such as a dialog
-// is open, selects its first control. Returns false if there is nothing to activate or select.
+// Activates the current control or the default control. In an overlay that has neither, selects the first
+// control. Returns false if there is nothing to activate or select.
 bool KeyboardNavigation::HandleEnterKey() {
   const Scope scope = FindCurrentScope();
-  Element* const target = FindEnterKeyTarget(scope, FindSelectedOrFocusedControl(scope));
+  Element* const target = FindEnterKeyTarget(scope, FindCurrentControl(scope));
   if (target) {
     Activate(*target);
     return true;
@@ -438,8 +438,8 @@ void KeyboardNavigation::SelectReplacementFor(const Element& hiddenControl) {
   if (replacement) Select(replacement);
 }
 
-// Handles Space or Enter if no element has handled the key. Returns false if the key continues the story,
-// because no overlay covers it.
+// Handles Space or Enter if no element has handled the key. Returns false if no overlay is open, so that the
+// key continues the story.
 bool KeyboardNavigation::HandleContinueKey() {
   const Scope scope = FindCurrentScope();
   if (!scope.overlay) {

@@ -21,25 +21,23 @@ class KeyboardNavigation {
   Element* SelectedControl() const;
   /// Ends keyboard navigation. Call this when the player uses the mouse or touches the screen.
   void Stop();
-  /// Call after a layout change. During keyboard navigation, selects a control of the topmost overlay if none
-  /// is selected or if the keyboard can't reach the selected one. Without an overlay, clears the selection
-  /// instead.
+  /// Call after a layout change. For example, if a dialog has opened during keyboard navigation, selects one
+  /// of its controls.
   void UpdateSelection();
 
-  /// Call if Space or Enter was pressed to continue the story. Returns true if an overlay, such as a dialog,
-  /// covers the story: then the key is meant for the overlay and may activate its only control. Otherwise,
-  /// the caller must continue the story.
+  /// Call if no element has handled Space or Enter. If an overlay such as a dialog is open, the overlay
+  /// consumes the key. Otherwise, returns false, and the caller must continue the story.
   bool HandleContinueKey();
 
  private:
-  /// The active and enabled elements that the keyboard can reach: the topmost overlay with its contents, and
-  /// everything in front of it. Without an overlay, it can reach all of them.
+  /// The active and enabled elements that the keyboard can reach. An overlay that covers the screen blocks
+  /// everything behind it.
   struct Scope {
     std::vector<Element*> controls;  ///< in the order of the layout
-    /// Activated by Enter if no control is selected. Can't be selected itself if it isn't a control but an
-    /// area that reacts to taps, such as the overlay.
+    /// Enter activates this element if no control is selected. It can also be an area that reacts to taps,
+    /// such as the overlay.
     Element* defaultControl = nullptr;
-    /// A view that only shows a long text, for example. The Up and Down keys scroll it.
+    /// The view that the Up and Down keys scroll, for example one that only shows a long text.
     Element* scrollViewWithoutControls = nullptr;
     Element* overlay = nullptr;  ///< fills the screen and blocks input to everything behind it
   };
@@ -48,8 +46,9 @@ class KeyboardNavigation {
   /// Returns the control at which navigation starts: the checked radio button of a group or the default
   /// control. Returns null if there's neither.
   Element* FindInitialControl(const Scope& scope) const;
-  /// Returns the selected control or the text field with the focus, or null if there's neither.
-  Element* FindSelectedOrFocusedControl(const Scope& scope) const;
+  /// Returns the selected control or, if none is selected, the focused text field. Returns null if there's
+  /// neither.
+  Element* FindCurrentControl(const Scope& scope) const;
 
   bool HandleEnterKey();
   bool HandleTabKey(bool isBackwards);

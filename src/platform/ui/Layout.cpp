@@ -126,8 +126,8 @@ class LayoutReader::Builder {
     }
   }
 
-  /// Sets an attribute of an element. If the element has no text of its own, such as a button, the attribute
-  /// "text" adds a label to it.
+  /// Sets an attribute of an element. For elements that can't display text themselves, such as buttons, the
+  /// attribute "text" adds a label.
   void ApplyAttribute(const pugi::xml_node& node, Element& element, std::string_view name,
                       std::string_view value) const {
     Attribute attribute{name, value, name.starts_with(LandscapePrefix), reader.names};

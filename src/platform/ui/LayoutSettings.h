@@ -5,8 +5,8 @@
 
 namespace Plotvane::Ui {
 
-// All lengths are in canvas units. The short side of the screen always has the same number of units, so a
-// layout has the same proportions on a small phone and in a desktop window.
+// All lengths are in canvas units, which scale with the screen. A layout therefore has the same proportions
+// on a small phone and in a desktop window.
 
 /// The width or the height of an element.
 struct Length {

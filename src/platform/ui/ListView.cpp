@@ -6,8 +6,7 @@ namespace Plotvane::Ui {
 
 namespace {
 
-/// Number of additional rows besides those that fit into the view: partly visible ones at both ends, and one
-/// above the view.
+/// Number of extra rows: one for a partly visible row at each end of the view, and one above the view.
 constexpr std::size_t SpareRows = 3;
 constexpr std::size_t NoItem = SIZE_MAX;
 

@@ -157,7 +157,7 @@ void Text::Paint(ElementPainter& painter) const {
   PaintChildren(painter);
 }
 
-// Reads the attributes that texts have in addition to those of all elements. Returns false for others.
+// Applies an attribute that is specific to texts. Returns false for other attributes.
 bool Text::ReadTypeSpecificAttribute(const Attribute& attribute) {
   const std::string_view key = attribute.name;
   if (key == "text") {

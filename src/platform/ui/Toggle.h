@@ -9,8 +9,8 @@ namespace Plotvane::Ui {
 class Toggle : public Button {
  public:
   bool IsOn() const { return isOn; }
-  /// Calls `onChange` if the value changes. If the toggle is in a group, the others are turned off first, and
-  /// their `onChange` is called before that of this toggle.
+  /// Calls `onChange` if the value changes. Turning on a toggle of a group first turns off the others, which
+  /// also calls their `onChange`.
   void SetOn(bool value);
 
   std::function<void(bool isOn)> onChange;

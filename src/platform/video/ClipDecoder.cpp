@@ -16,8 +16,8 @@ namespace {
 
 /// How many frames are decoded ahead of playback: a tenth of a second at 30 frames per second.
 constexpr std::size_t MaxDecodedFrames = 3;
-/// Audio encoders add a short silence at the start of the file. The video timestamps then have the same
-/// offset, so that both remain in sync. This is the limit for the offset, in seconds.
+/// Limit for the offset that the encoder has added to the video timestamps, in seconds. Audio encoders add a
+/// short silence at the start of the file, and the video is delayed by the same time to remain in sync.
 constexpr double MaxTimestampOffset = 0.02;
 
 /// Returns the offset, in seconds, that the encoder has added to all timestamps of the video. A first
@@ -123,8 +123,8 @@ void ClipDecoder::Run() {
   stateChanged.notify_all();
 }
 
-/// Decodes the video a few frames ahead of playback. Looping clips have no end. At the end of other clips,
-/// waits until `Restart` is called.
+/// Decodes the video a few frames ahead of playback. Looping clips start over automatically, see
+/// `ReadNextFrame`. Other clips stop at their end until `Restart` is called.
 void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
   FrameConverter converter;
   while (true) {

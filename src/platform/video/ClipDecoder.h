@@ -99,7 +99,7 @@ class ClipDecoder {
   std::deque<DecodedFrame> decodedFrames;
   /// Images that aren't needed any more. Their memory is reused.
   std::vector<Image> reusableImages;
-  /// `DecodedFrame::end` of the frame that is currently shown.
+  /// The playback time at which the current frame ends, in seconds.
   double shownUntil = 0;
   bool isPrepared = false, hasEnded = false;
   /// Whether `Restart` was called and the decoder's thread hasn't reacted yet.

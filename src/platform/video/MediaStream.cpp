@@ -21,8 +21,8 @@ constexpr std::int64_t MaxPixels = 4096 * 2304;
 /// of a video of many hours, need only a fifth of this limit.
 constexpr std::size_t MaxAllocationBytes = std::size_t{256} << 20;
 
-/// In seconds. Without this minimum, a corrupt looping clip with zero-length frames would loop forever within
-/// one update.
+/// Minimum duration of a frame, in seconds. Without it, a corrupt looping clip with zero-length frames would
+/// loop forever within one update.
 constexpr double MinFrameDuration = 0.001;
 
 std::string ErrorText(int code) {

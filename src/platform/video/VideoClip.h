@@ -43,7 +43,7 @@ class VideoClip {
   /// `volume`: from 0 to 1. The master volume of the mixer isn't applied to the clip.
   void SetVolume(float volume) { source.SetVolume(volume); }
 
-  /// `seconds`: the time since the previous call.
+  /// Advances the clip by `seconds`, the time since the previous call.
   void Update(double seconds);
 
  private:

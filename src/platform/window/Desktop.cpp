@@ -35,8 +35,8 @@ void SetDisplayLostHandler(std::function<void()> handler) {
   displayLostHandler = std::move(handler);
   mainThread = std::this_thread::get_id();
   XSetIOErrorHandler([](Display*) -> int {
-    // The handler uses data of the main thread without a lock. On another thread, wait a moment first:
-    // meanwhile, the main thread blocks at its next access to the display and no longer changes the data.
+    // The handler uses data of the main thread without a lock. If this is another thread, first give the main
+    // thread time to block at its next access to the display, so that it no longer changes the data.
     constexpr std::chrono::milliseconds maxFrameTime(200);
     if (std::this_thread::get_id() != mainThread) std::this_thread::sleep_for(maxFrameTime);
     displayLostHandler();

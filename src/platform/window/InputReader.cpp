@@ -117,11 +117,11 @@ void InputReader::BeginFrame() {
 
 // --- Handling events
 
-// Adds an event to the input of the current frame. `pixelsPerPoint`: converts the positions of mouse events
-// to pixels.
+// Adds an event to the input of the current frame. `pixelsPerPoint`: scale factor from the positions of mouse
+// events to pixels.
 void InputReader::HandleEvent(const SDL_Event& event, int windowWidth, int windowHeight,
                               float pixelsPerPoint) {
-  // `ShouldDeferToNextFrame` then defers further presses.
+  // This makes `ShouldDeferToNextFrame` defer further presses.
   if (CanActivateButton(event)) frameHasActivatingPress = true;
   switch (event.type) {
     case SDL_MOUSEMOTION:

@@ -13,9 +13,8 @@ class InputReader {
  public:
   /// Clears the input that applied only to the previous frame.
   void BeginFrame();
-  /// Whether this event and all later ones must be handled in the next frame. This applies to a second press
-  /// within the same frame, because the second of two fast taps would otherwise get lost. The same applies to
-  /// text that is typed after an editing key, and to pointer movement after a press or release.
+  /// Whether this event and all later ones must wait for the next frame. For example, if two fast taps were
+  /// handled in the same frame, the second one would get lost.
   bool ShouldDeferToNextFrame(const SDL_Event& event) const;
   /// `windowWidth` and `windowHeight`: size of the window in pixels. `pixelsPerPoint`: scale from the
   /// coordinates of mouse events to pixels.

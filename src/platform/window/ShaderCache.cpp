@@ -15,7 +15,7 @@ namespace {
 constexpr const char* FolderVariable = "MESA_SHADER_CACHE_DIR";
 constexpr const char* DisableVariable = "MESA_SHADER_CACHE_DISABLE";
 constexpr const char* IndexFile = "mesa_shader_cache/index";
-/// An 8-byte counter and 65,536 keys of 20 bytes each.
+/// The file contains an 8-byte counter and 65,536 keys of 20 bytes each.
 constexpr off_t IndexFileSize = 8 + 65536 * 20;
 
 /// Creates the file if necessary and allocates disk space for its full size.

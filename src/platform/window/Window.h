@@ -27,7 +27,7 @@ class Window {
   Window(const Window&) = delete;
   Window& operator=(const Window&) = delete;
 
-  /// In pixels. Can change in `PollInput`.
+  /// The size of the window in pixels. It can change in `PollInput`.
   int Width() const;
   int Height() const;
   /// Headless windows change their size immediately, others when the system has processed the request.
@@ -67,7 +67,7 @@ class Window {
   struct State;
 
   explicit Window(std::unique_ptr<State> state);
-  /// 1 on most desktops, 2 or 3 on phones. Points are the unit of window sizes and mouse events.
+  /// Returns 1 on most desktops, 2 or 3 on phones. Points are the unit of window sizes and mouse events.
   float PixelsPerPoint() const;
 
   std::unique_ptr<State> state;

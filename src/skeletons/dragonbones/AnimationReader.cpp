@@ -174,7 +174,7 @@ class VertexOffsets {
   VertexOffsets(std::vector<float> numbers, std::size_t omittedCount)
       : numbers(std::move(numbers)), omittedCount(omittedCount) {}
 
-  // The range of vertices that move
+  // The range of vertices that the frame moves. `EndVertex` is exclusive.
   std::size_t FirstVertex() const { return omittedCount / 2; }
   std::size_t EndVertex() const { return (omittedCount + numbers.size() + 1) / 2; }
 
@@ -294,8 +294,8 @@ std::vector<std::pair<int, int>> ReadSlotMoves(const Json& frame) {
   return moves;
 }
 
-/// Returns for each frame the index of the display that the slot shows from then on, or -1 if the slot is
-/// empty.
+/// For each frame, returns the index of the display (such as an image) to which the slot switches. -1 means
+/// that the slot becomes empty.
 std::vector<int> ReadDisplayIndices(const std::vector<Frame>& frames, const char* member,
                                     std::size_t displayCount) {
   return ReadValues(frames, [&](const Json& data) {
@@ -305,7 +305,7 @@ std::vector<int> ReadDisplayIndices(const std::vector<Frame>& frames, const char
   });
 }
 
-/// Creates a channel that shows the display `displays[i]` of the slot from `frames[i]` on.
+/// Creates a timeline that switches a slot to the display with the index `displays[i]` at `frames[i]`.
 AttachmentChannel MakeDisplayChannel(int slot, const std::vector<Frame>& frames,
                                      const std::vector<int>& displays) {
   AttachmentChannel channel{.slot = slot, .keys = {}};

@@ -100,8 +100,8 @@ void Armature::Start(const Animation& newAnimation, int newPlayCount) {
 // Resets the displays of the slots, except for those that were set by `SetDisplay`.
 void Armature::ResetSlotDisplays() {
   std::vector<int> displays = model->setupDisplays;
-  // A display that a slot shows during the whole animation isn't animated, but set here, so that `SetDisplay`
-  // can override it.
+  // Displays that don't change during the animation are only set at its start, so that `SetDisplay` can
+  // override them.
   const auto animationIndex = animation - model->skeleton->animations.data();
   for (const auto& [slot, display] : model->constantDisplays[animationIndex]) displays[slot] = display;
 
@@ -152,7 +152,7 @@ void Armature::SetDisplay(int slot, int displayIndex) {
   slots[slot].display = displayIndex;
   slots[slot].isSetByCaller = true;
   if (NestedArmature* const nested = FindNestedArmature(SelectedAttachment(slot))) {
-    // Mark it as hidden, so that `UpdatePoseIfOutdated` restarts its animation.
+    // Mark the nested armature as hidden, so that `UpdatePoseIfOutdated` restarts its animation.
     nested->isVisible = false;
     isPoseOutdated = true;
   }

@@ -10,8 +10,7 @@ namespace Plotvane::Skeletons::Dragonbones {
 
 class Retargeter;
 
-/// A character on screen: plays the animations of an armature, and holds the displays, skins and bone offsets
-/// that were set for this character.
+/// A character on screen: an armature with its current animation, images, skins and bone offsets.
 class Armature {
  public:
   using DataPtr = std::shared_ptr<const DragonBonesData>;
@@ -34,8 +33,8 @@ class Armature {
   bool IsLooping() const { return animation && playCount <= 0; }
   void Advance(float seconds);
 
-  /// Selects which of its displays a slot shows, by index; a negative index hides the slot. Starting an
-  /// animation doesn't reset the selection, but an animation can switch the display while it plays. If the
+  /// Switches a slot to one of its displays, such as another image. A negative index hides the slot. Starting
+  /// an animation doesn't reset the selection, but an animation can switch the display while it plays. If the
   /// display is a nested armature, its animation restarts.
   void SetDisplay(int slot, int displayIndex);
   /// Replaces the displays of the slots with those of the first armature in another file. Slots are matched
@@ -63,7 +62,8 @@ class Armature {
  private:
   struct NestedArmature;
   struct RetargetedSkin;
-  /// For each display of a slot, the attachment that draws it; null if there is nothing to draw.
+  /// The attachments of a slot, one for each of its displays: the images and nested armatures that it can
+  /// show. Null if a display draws nothing.
   using SlotAttachments = std::vector<const Attachment*>;
 
   void Start(const Animation& newAnimation, int newPlayCount);

@@ -162,8 +162,8 @@ const Attachment* FindMesh(const std::vector<Display>& displays, std::string_vie
   return nullptr;
 }
 
-// Reads a color transform, which multiplies each channel by a factor and then adds an offset. So black
-// becomes the offset (the dark color of the result), and white becomes the sum of both (the light color).
+// Converts a color transform, which has a factor and an offset for each channel, to a two-color tint. The
+// dark color is the offset. The light color is the sum of the factor and the offset.
 SlotPose ReadSlotPose(const Json& color) {
   const auto factor = [&](const char* name) { return Number(color, name, 100) / 100; };
   const auto offset = [&](const char* name) { return Number(color, name) / 255; };
@@ -354,7 +354,7 @@ int ArmatureReader::RegisterDeformableMesh(BindPose bindPose) {
   return static_cast<int>(bindPoses.size()) - 1;
 }
 
-// Reads the bind pose of a mesh: where the mesh and its bones were when it was attached to them. Format:
+// Reads the bind pose of a mesh: the transforms of the mesh and its bones when they were connected. Format:
 //
 //   "slotPose": [a, b, c, d, x, y]
 //   "bonePose": [bone, a, b, c, d, x, y, bone, a, b, c, d, x, y, ...]
@@ -394,9 +394,10 @@ void ArmatureReader::ReadWeights(const Json& source, const std::vector<Vec2>& ve
     for (int i = 0; i < shape.influenceCounts.back(); ++i) {
       const int bone = ToSkeletonBoneIndex(weights.Next());
       const float weight = weights.Next();
-      const auto transform = bindPose.find(bone);
-      Expect(transform != bindPose.end(), "a weighted mesh lacks the bind pose of a bone");
-      shape.influences.push_back({bone, weight, transform->second.Apply(vertex)});
+      const auto meshToBone = bindPose.find(bone);
+      Expect(meshToBone != bindPose.end(), "a weighted mesh lacks the bind pose of a bone");
+      const Vec2 positionInBoneSpace = meshToBone->second.Apply(vertex);
+      shape.influences.push_back({bone, weight, positionInBoneSpace});
     }
   }
 }

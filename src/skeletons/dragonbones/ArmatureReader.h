@@ -18,8 +18,8 @@ int FindIndex(const std::string& name, const IndexByName& indices);
 /// Returns the mesh of the display with this name, or null if there is none.
 const Attachment* FindMesh(const std::vector<Display>& displays, std::string_view name);
 
-/// Reads the light and the dark color of a slot from a color transform, which has a factor and an offset for
-/// each channel. The dark color consists of the offsets.
+/// Converts a color transform, which has a factor and an offset for each channel, to the light and the dark
+/// color of a slot.
 SlotPose ReadSlotPose(const Json& color);
 ConstraintPose ReadIkPose(const Json& constraint);
 
@@ -76,7 +76,7 @@ class ArmatureReader {
                    Shape& shape) const;
   /// Reads the linked meshes of a slot, which reuse the mesh of another display with a different image.
   void ReadLinkedMeshes(const Json& displayList, int slot);
-  /// Sets the mesh that `display` shows, which must be one of the slot's displays.
+  /// Sets the mesh of a display. The display must belong to `slot`.
   void SetDisplayMesh(Display& display, int slot, const AttachmentPtr& mesh);
 
   // The following functions are defined in AnimationReader.cpp.

@@ -12,7 +12,7 @@ AtlasFile::SubTexture ReadSubTexture(const Json& source) {
   image.isRotated = Flag(source, "rotated", false);
   image.untrimmedSize = {Number(source, "frameWidth", image.area.width),
                          Number(source, "frameHeight", image.area.height)};
-  // The file has the position of the untrimmed image relative to the trimmed one, so it is negative.
+  // Negate the offset: the file has the position of the untrimmed image relative to the trimmed one.
   image.trimOffset = {-Number(source, "frameX"), -Number(source, "frameY")};
   return image;
 }

@@ -26,7 +26,7 @@ struct AtlasFile {
   std::string imagePath;
   /// Size of the whole atlas; 0 if the file doesn't specify it.
   float width = 0, height = 0;
-  /// By name.
+  /// The images in the atlas, by name.
   std::map<std::string, SubTexture, std::less<>> subTextures;
 
   /// Returns null if the text isn't a valid atlas file; `error` receives the reason. If only `imagePath` is

@@ -60,7 +60,8 @@ void LoadFile(Media& media, KeyedList<std::shared_ptr<const File>>& cache, const
     std::string error;
   };
   const auto result = std::make_shared<Result>();
-  // If this returns false and the cached file is corrupt, `ProcessFile` downloads the file and tries again.
+  // If `parse` returns false and the cached file is corrupt, `ProcessFile` downloads the file and tries
+  // again.
   const auto parse = [result](std::optional<Bytes> bytes) {
     const std::string text = bytes ? ResourceProvider::DecodeText(*bytes) : "";
     if (!text.empty()) result->file = File::Parse(text, result->error);
@@ -149,7 +150,7 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
   const DoneCallback onDone;
 
   std::shared_ptr<const ArmatureFile> skeleton;
-  /// In the order of `atlasList`. Atlases that can't be used have no texture.
+  /// The atlases in the order of `atlasList`. Atlases that can't be used have no texture.
   std::vector<DragonBonesData::Atlas> atlases;
   std::size_t pendingAtlases = 0;
 };

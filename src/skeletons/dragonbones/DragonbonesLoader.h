@@ -19,8 +19,8 @@ struct ParsedFiles {
   KeyedList<std::shared_ptr<const AtlasFile>> atlases{32};
 };
 
-/// Caches parsed files. A new cache is used when files come from another source, which may have different
-/// files under the same paths.
+/// Caches parsed files until the source of the files changes. Another source may have different files under
+/// the same paths.
 class ParsedFileCache {
  public:
   /// Returns the cached files, or a new, empty cache if the provider's source has changed since the last

@@ -16,7 +16,7 @@ struct CurveSegment {
 /// A keyframe of the file.
 struct Frame {
   const Json* data = nullptr;
-  /// In seconds.
+  /// The start and the duration of the frame, in seconds.
   float time = 0, duration = 0;
   /// Interpolation towards the next frame.
   Ease ease = Ease::Hold;

@@ -238,7 +238,7 @@ class AnimationReader {
   // --- Deformed attachments
 
   enum class DeformFormat {
-    /// Each attachment has a list of keys.
+    /// Before version 4.1, each attachment has a list of deform keys.
     Keys,
     /// Since version 4.1, each attachment has an object with several timelines, one of them named "deform".
     Timelines,
@@ -278,8 +278,7 @@ class AnimationReader {
   static void ReadDeformOffsets(const Json& json, DeformChannel::DeformKey& key) {
     const auto omittedCount = static_cast<std::size_t>(std::clamp(Number(json, "offset"), 0.0F, 1e7F));
     std::vector<float> numbers = Numbers(json, "vertices");
-    // Complete the first and the last offset if the list starts with a y coordinate or ends with an x
-    // coordinate.
+    // Add the missing zero if the list starts with a y coordinate or ends with an x coordinate.
     if (omittedCount % 2 == 1) numbers.insert(numbers.begin(), 0);
     if (numbers.size() % 2 == 1) numbers.push_back(0);
 

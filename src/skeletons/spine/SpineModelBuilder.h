@@ -29,8 +29,8 @@ inline int FindIndex(const NameIndices& indices, const std::string& name) {
   return found->second;
 }
 
-/// A partially read model, with the indices of its parts by name. They are needed because the file refers to
-/// bones, slots and other parts by name, but the model by index.
+/// A partially read model, with the indices of its parts by name. The file refers to bones, slots and other
+/// parts by name, but the model by index.
 struct SpineModelBuilder {
   /// Identifies an attachment by the indices of its skin, slot and name, like `Skin::Entry`.
   struct AttachmentKey {
@@ -60,8 +60,8 @@ struct SpineModelBuilder {
 
 /// Reads a color in the form "rrggbb" or "rrggbbaa".
 Color ToColor(const std::string& text);
-/// Reads the blend weights of a transform or path constraint. Constraints and their animation keys use the
-/// same members for them.
+/// Reads the blend weights of a transform or path constraint. `object`: the constraint or one of its
+/// animation keys.
 ConstraintPose ReadMixes(const Json& object);
 
 void ReadSkins(const Json& skins, SpineModelBuilder& builder);

@@ -7,8 +7,8 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// The limit for all attachments together. Each linked mesh has as many vertices as its parent, so a small
-/// malformed file could otherwise exhaust memory.
+/// The maximum number of vertices of all attachments together. Each linked mesh has as many vertices as its
+/// parent, so a small malformed file could otherwise exhaust memory.
 constexpr std::size_t MaxVertices = 2'000'000;
 
 constexpr const char* DefaultSkin = "default";
@@ -131,7 +131,7 @@ class SkinReader {
     const Affine toBone =
         Affine::FromPositionRotationScale(position, Number(json, "rotation") * RadiansPerDegree, scale);
 
-    // In image coordinates, with y pointing down.
+    // These are image coordinates, in which y points down.
     const auto [left, top] = region.upperLeft;
     const auto [right, bottom] = region.lowerRight;
     Shape shape;

@@ -44,8 +44,8 @@ inline bool IsBranch(const Command& command) {
   return dynamic_cast<const Jump*>(&command) || dynamic_cast<const Condition*>(&command);
 }
 
-/// A line of the story. It is replaced by a `UI::Text`, which shows it, and a `UI::WaitInput`, which waits
-/// for a tap.
+/// A line of the story. Before playback, it is replaced by a `UI::Text`, which shows the line, and a
+/// `UI::WaitInput`, which waits for a tap.
 struct Content : MetaCommand {
   std::string speaker;
   std::string text;

@@ -12,7 +12,7 @@ namespace Plotvane::Commands::QTE {
 /// The player must press the button `count` times before the time runs out.
 struct Count : InteractiveCommand {
   int count = 0;
-  /// In seconds.
+  /// Time limit, in seconds.
   float time = 0;
   std::optional<std::string> nextID;
   std::optional<std::string> failID;

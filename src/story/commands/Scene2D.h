@@ -245,7 +245,7 @@ struct Particles : Command {
   std::string emitter;
   std::string layer;
   float x = 0, y = 0, scale = 1;
-  /// Counterclockwise, in degrees. (Scene layouts use radians.)
+  /// Counterclockwise rotation, in degrees. (Scene layouts use radians.)
   float rotation = 0;
 
   using Base = Command;

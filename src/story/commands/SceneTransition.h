@@ -9,7 +9,7 @@
 namespace Plotvane::Commands::SceneTransition {
 
 struct TransitionCommand : Command {
-  /// In seconds.
+  /// Duration, in seconds.
   float time = 0;
   Easing easing = Easing::Linear;
 

@@ -16,7 +16,7 @@ void DynamicImage::BuiltInSource::LoadDataImplementation(const std::string& path
 // Loads an image that ships with the program. Returns null if the file is missing or corrupt.
 TexturePtr DynamicImage::LoadTexture(Graphics& graphics, const std::string& path) {
   std::optional<Image> image;
-  // `LoadDataWithoutCopy` calls the function before it returns, because the file is on disk.
+  // Built-in files are read synchronously: the callback runs before `LoadDataWithoutCopy` returns.
   BuiltInSource().LoadDataWithoutCopy(path, [&](std::optional<ByteView> file) {
     if (file) image = TextureLoader::Decode(*file);
   });
@@ -30,7 +30,7 @@ void DynamicImage::OnVisibilityChanged(bool shown) {
   SetTexture(texture ? texture : graphics.BlackTexture());
 }
 
-// Reads the attributes that images have in addition to those of all elements. Returns false for others.
+// Reads an attribute that is specific to images. Returns false for all other attributes.
 bool DynamicImage::ReadTypeSpecificAttribute(const Ui::Attribute& attribute) {
   if (attribute.name == "path") {
     path = attribute.value;

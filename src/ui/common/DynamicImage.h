@@ -8,8 +8,8 @@
 
 namespace Plotvane {
 
-/// A built-in image that is in memory only while it is shown. For large images on screens that are rarely
-/// open. Black if the file is missing or corrupt.
+/// A built-in image that is in memory only while it is shown. This saves memory for large images on screens
+/// that are rarely open. If the file is missing or corrupt, the element is black.
 class DynamicImage : public Ui::ImageView {
  public:
   /// Reads built-in files by their paths below `assets/`. Calls `onLoaded` synchronously.

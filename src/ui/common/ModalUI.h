@@ -40,8 +40,8 @@ class ModalUI {
     /// If false, the dialog stays open after a button has been activated.
     bool closesOnAnswer = true;
   };
-  /// Called with the name of the activated button, after the dialog has closed. The name is empty if the
-  /// dialog was closed without a button.
+  /// Called with the name of the button that the player has activated, or with an empty string if the
+  /// application has closed the dialog.
   using OnAnswer = std::function<void(const std::string& button)>;
   /// A dialog on the stack, with the callback for its answer.
   struct StackedDialog {
@@ -50,7 +50,7 @@ class ModalUI {
   };
   using StackedDialogPtr = std::shared_ptr<const StackedDialog>;
 
-  // Functions that create standard dialogs. They work with every layout that has dialogs.
+  // Functions that create standard dialogs. Every layout with dialogs contains their views.
 
   /// Creates a dialog with the button "ok". The back key activates it, too.
   static Dialog MakeMessage(std::string caption, std::string message);

@@ -8,8 +8,8 @@
 
 namespace Plotvane {
 
-/// Loads `layouts/NAME.xml` with the shared styles, its images and its texts in the player's language.
-/// Returns null and sets `error` if the layout is missing or invalid.
+/// Loads the layout of a screen from `layouts/NAME.xml`, including its images and translated texts. Returns
+/// null and sets `error` if the layout is missing or invalid.
 std::shared_ptr<Ui::Element> LoadScreenLayout(Ui::Canvas& canvas, LocalizedText& texts,
                                               const std::string& name, std::string& error);
 

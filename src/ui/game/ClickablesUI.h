@@ -15,7 +15,8 @@ class ClickablesUI {
  public:
   struct Clickable {
     std::string id;
-    Rect area;  ///< in pixels
+    /// Bounding box on the screen, in pixels.
+    Rect area;
   };
 
   explicit ClickablesUI(Ui::Element& root) : root(root) {}

@@ -21,7 +21,7 @@ class GameModalUI : public ModalUI {
   void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo);
 
   // Menus that stay open until `CloseAll` is called: the back key doesn't close them. Buttons whose action is
-  // empty are hidden. `isRestartFree`: whether restarting the chapter costs no ticket.
+  // empty are hidden. `isRestartFree`: whether the player can restart the chapter without a ticket.
 
   void ShowChapterEnd(bool isRestartFree, Action onRestart, Action onContinue, Action onStoryList);
   /// Shows the menu at the end of an episode.

@@ -81,7 +81,7 @@ class GameTextUI {
   std::string message;
   /// Font size of Japanese texts in the layout file.
   float japaneseFontSizeInLayout = 0;
-  /// Width of the lines for which the last Japanese text was wrapped.
+  /// The line width that was used to wrap the last Japanese text.
   float wrappedLineWidth = 0;
   /// The text that is appearing letter by letter. No value once all of it is visible.
   std::optional<RichText> typing;

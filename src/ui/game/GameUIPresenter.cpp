@@ -64,7 +64,7 @@ void GameUIPresenter::ShowBacklog() {
   const bool isEmpty = Trimmed(text).empty();
   if (!isEmpty) {
     backlogPauseLock = engine.PauseClock();
-    // Show the backlog first: it wraps the text to its own width, which is unknown while it is hidden.
+    // Show the backlog before setting its text: the width for wrapping the text is unknown while it's hidden.
     view.Backlog().SetVisible(true);
     view.Backlog().UpdateContent(text, FindSpeakers(engine));
   }
@@ -92,8 +92,8 @@ void GameUIPresenter::UpdateTapToContinueIcon() {
   view.TextBox().SetReadyIcon(isStoryWaiting && !needsOtherInput);
 }
 
-// Handles the back key: closes the backlog, a dialog or a price button. If there is nothing to close, stops
-// auto mode, in which the story continues without taps, and returns false.
+// Handles the back key: closes the backlog or the topmost dialog, or hides the price button of an option. If
+// none of them is visible, turns off auto mode and returns false.
 bool GameUIPresenter::OnBack() {
   if (view.Backlog().IsVisible()) {
     HideBacklog();

@@ -50,8 +50,8 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
   backlog.emplace(*backlogRoot, layoutErrors);
   modal.emplace(*dialogsRoot);
   tapEffect->SetActive(false);
-  // After a quick-time event, the player may still be tapping. `tapBlocker` blocks these taps for a short
-  // time: its input delay, which the layout sets.
+  // After a quick-time event, the player may still be tapping. `tapBlocker` consumes these taps until its
+  // input delay (set in the layout) is over.
   tapBlocker->onFrame = [this](float) {
     if (tapBlocker->IsInputDelayOver()) tapBlocker->SetActive(false);
   };
@@ -94,7 +94,7 @@ void GameUIView::ShowTapEffect(Vec2 position) {
   effect.SetActive(true);
   effect.transform.opacity = 0;
   effect.onFrame = [&effect, position, elapsed = 0.0f](float seconds) mutable {
-    // Until the first layout, the effect has no area, so it can't be moved to the position yet.
+    // Wait for the first layout pass: the effect can't be centered before its size is known.
     if (effect.Bounds().width <= 0) return;
     elapsed += seconds;
     const float progress = elapsed / DurationSeconds;

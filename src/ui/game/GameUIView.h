@@ -38,8 +38,8 @@ class GameUIView {
   void SetVisible(bool visible) { root->SetActive(visible); }
   /// Sets whether the story's texts and the options of its choices are laid out for Japanese.
   void SetJapaneseMode(bool isTextJapanese);
-  /// Call this once per frame. Hides the buttons above the text while a quick-time game is running,
-  /// because the game is shown in their place. Returns whether one is running.
+  /// Call this once per frame. While a quick-time event is running, shows it in place of the buttons above
+  /// the text. Returns whether a quick-time event is running.
   bool ShowQuickTimeGameIfRunning(const QuickTimeGame& game);
 
   std::function<void()> onBacklogButton;

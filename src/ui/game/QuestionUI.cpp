@@ -100,7 +100,7 @@ void QuestionUI::HandlePress(Vec2 position) {
   if (!isInside) closingOption = option;
 }
 
-// Hides the price button of an option after a press elsewhere, as soon as the pointer is released.
+// Hides the price button of an option after a tap outside of the option, when the pointer has been released.
 void QuestionUI::HidePriceButtonIfTappedOutside() {
   if (closingOption.expired() || root.GetCanvas()->IsPointerDown()) return;
   // If the same tap has already shown the price button of another option, don't hide that one.

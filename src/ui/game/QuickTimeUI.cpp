@@ -25,7 +25,8 @@ void PrepareFlash(Ui::Element& element) {
   };
 }
 
-/// Gives a note or the hit zone its size, and centers it at `x`, in the game's units.
+/// Sets the size of a note or of the hit zone, and centers the element at `x`. Converts the game's units to
+/// canvas units.
 void PlaceOnTrack(Ui::Element& element, const Ui::Element& track, const RhythmGame& game, float x) {
   const float scale = track.Bounds().width / game.trackWidth;
   element.SetWidth(Ui::Length::Units(game.NoteSize() * scale));
@@ -79,7 +80,7 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
   }
 };
 
-// Sets up the display of the two quick-time games.
+// Finds the elements for the two kinds of quick-time events in the layout.
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
   Ui::Binder binder(root);
   BindPressCounter(binder);
@@ -92,7 +93,7 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(ro
   root.SetActive(false);
 }
 
-// Finds the elements of the game in which the player has to press a number of times before the time is up.
+// Finds the elements of the game in which the player has to tap a number of times before the time is up.
 void QuickTimeUI::BindPressCounter(Ui::Binder& binder) {
   binder.Bind("countGame", countGameView)
       .Bind("countHint", countHint)
@@ -104,8 +105,8 @@ void QuickTimeUI::BindPressCounter(Ui::Binder& binder) {
       .Bind("reached", reachedIcon);
 }
 
-// Finds the elements of the game in which the player has to press whenever a note is inside the hit zone. The
-// layout calls the hit zone a mark, and the notes frames.
+// Finds the elements of the game in which the player has to tap whenever a note is inside the hit zone. The
+// layout uses the name "mark" for the hit zone, and "frames" for the notes.
 void QuickTimeUI::BindRhythmGame(Ui::Binder& binder) {
   binder.Bind("rhythmGame", rhythmGameView)
       .Bind("track", track)
@@ -115,7 +116,7 @@ void QuickTimeUI::BindRhythmGame(Ui::Binder& binder) {
       .Bind("passedCount", hitCountText);
 }
 
-// Adds the ring that shows the remaining time to the dial.
+// Adds the countdown ring, which shows the remaining time, to the dial.
 void QuickTimeUI::AddCountdownRing() {
   auto ring = std::make_shared<CountdownRing>();
   ring->SetWidth(Ui::Length::Fill());
@@ -125,7 +126,7 @@ void QuickTimeUI::AddCountdownRing() {
   dial->Add(std::move(ring));
 }
 
-// Shows the current state of the running quick-time game, or hides everything if none is running.
+// Shows the current state of the running quick-time event, or hides everything if none is running.
 void QuickTimeUI::Show(const QuickTimeGame& game, float downwardOffset) {
   const bool isRunning = !std::holds_alternative<std::monostate>(game);
   const bool isNewGame = isRunning && !root.IsActive();
@@ -145,7 +146,7 @@ void QuickTimeUI::PrepareNewQuickTimeGame() {
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
 }
 
-// Shows the state of the game in which the player has to press a number of times before the time is up.
+// Shows the state of the game in which the player has to tap a number of times before the time is up.
 void QuickTimeUI::ShowPressCounter(const CountGame& game) {
   if (game.pressCount != shownPressCount) Flash(*countFlash);
   shownPressCount = game.pressCount;

@@ -16,7 +16,7 @@ class QuickTimeUI {
   /// If the layout lacks a required element, appends an error message to `layoutErrors`.
   QuickTimeUI(Ui::Element& root, std::string& layoutErrors);
 
-  /// Call this once per frame. `downwardOffset` moves the game down, in canvas units.
+  /// Call this once per frame. `downwardOffset`: how far the game is moved down, in canvas units.
   void Show(const QuickTimeGame& game, float downwardOffset);
 
  private:
@@ -34,7 +34,7 @@ class QuickTimeUI {
 
   Ui::Element& root;
 
-  // Elements for `CountGame`: the player has to press a certain number of times before the time runs out.
+  // Elements for `CountGame`: the player has to tap a certain number of times before the time runs out.
   Ui::Element* countGameView = nullptr;
   Ui::Element* countHint = nullptr;
   Ui::Element* dial = nullptr;
@@ -45,10 +45,10 @@ class QuickTimeUI {
   Ui::Text* targetCountText = nullptr;
   Ui::Element* reachedIcon = nullptr;
   CountdownRing* countdownRing = nullptr;
-  /// Number of presses at the last update.
+  /// Number of taps at the last update.
   int shownPressCount = 0;
 
-  // Elements for `RhythmGame`: the player has to press at the right moments.
+  // Elements for `RhythmGame`: the player has to tap at the right moments.
   Ui::Element* rhythmGameView = nullptr;
   Ui::ImageView* track = nullptr;
   Ui::ImageView* hitZone = nullptr;

@@ -14,7 +14,7 @@ int CountdownLabelUI::SecondsLeft() const {
   return static_cast<int>(std::max<std::int64_t>(0, endTime - UnixNow(clock)));
 }
 
-// Shows the remaining time as HH:MM:SS. Whole days are left out. Hides the label when the time is up.
+// Shows the remaining time as HH:MM:SS, without the number of days. Hides the label when the time is up.
 void CountdownLabelUI::UpdateTimer() {
   const int left = SecondsLeft();
   if (left == shownSeconds) return;

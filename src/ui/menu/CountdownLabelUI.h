@@ -7,7 +7,8 @@
 
 namespace Plotvane {
 
-/// Shows the remaining time of a countdown as HH:MM:SS. Whole days are left out. Hidden when the time is up.
+/// Shows the remaining time of a countdown as HH:MM:SS, without the number of days. The label is hidden when
+/// the time is up.
 class CountdownLabelUI {
  public:
   CountdownLabelUI(Ui::Text& text, const Clock& clock) : text(text), clock(clock) { UpdateTimer(); }

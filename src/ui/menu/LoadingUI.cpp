@@ -31,7 +31,7 @@ std::string FormatMegabytes(int kilobytes) {
   return text.str();
 }
 
-/// Turns the spinner, and fades in the box around it.
+/// Rotates the spinner, and fades in the box around it.
 void AnimateSpinner(Ui::Element& spinner, float seconds) {
   float& degrees = spinner.transform.degrees;
   degrees = std::fmod(degrees - 360 * SpinnerTurnsPerSecond * seconds, 360.0f);
@@ -97,7 +97,7 @@ void LoadingUI::ShowScreen() {
   screen->blocksPointer = true;
   screen->transform.opacity = 1;
   screen->SetActive(true);
-  // These are hidden until `SetDataSize` and `SetProgress` are called.
+  // `SetDataSize` and `SetProgress` show these elements again.
   dataSize->SetActive(false);
   progressBar->SetActive(false);
   UpdateLoadingIndicator();

@@ -101,8 +101,8 @@ std::unique_ptr<MenuModalUI> MenuModalUI::Create(Ui::Canvas& canvas, Ui::Element
   if (!layout) return nullptr;
   Ui::Element& layer = parent.Add(layout);
   std::unique_ptr<MenuModalUI> modal(new MenuModalUI(layer, texts, scheduler));
-  // Only called while a dialog is open, because the layer is hidden otherwise. Some dialogs can't be closed
-  // with the back key, but they still block it.
+  // This handler is only called while a dialog is open, because the layer is hidden otherwise. Always consume
+  // the key, even if the dialog can't be closed with it.
   canvas.AddBackKeyHandler(layer, [modal = modal.get()] {
     modal->TryCloseTopmost();
     return true;

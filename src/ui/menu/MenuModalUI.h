@@ -37,14 +37,14 @@ class MenuModalUI : public ModalUI {
   Task<> ShowLoginBonus(int rubies);
   /// Shows how many rubies the player has earned by completing a chapter.
   Task<> ShowEpisodeBonus(int rubies);
-  // These two dialogs return whether the player wants to get more rubies or tickets. If `message` is empty,
-  // they show a default message.
+  // These functions return whether the player wants to get more rubies or tickets. If `message` is empty,
+  // the dialogs show a default message.
 
   Task<bool> ShowNotEnoughRuby(std::string message);
   Task<bool> ShowNotEnoughTicket(std::string message);
-  /// The number of stars that the player has given, from 1 to 5. 0 without a review.
+  /// The player's rating, from 1 to 5 stars, or 0 if the player hasn't sent a rating.
   using StarCount = int;
-  /// Asks the player for a review.
+  /// Asks the player to rate the story.
   Task<StarCount> ShowReview();
   /// Shows an ad. Returns true if the player chooses to open its link.
   Task<bool> ShowAd(TexturePtr picture);

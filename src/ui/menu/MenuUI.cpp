@@ -6,8 +6,9 @@
 namespace Plotvane {
 namespace {
 
+/// The names of a menu screen in the layout and in crash reports.
 struct ScreenEntry {
-  const char* elementName;  ///< in the layout
+  const char* elementName;
   const char* crashReportName;
 };
 /// Indexed by `MenuUI::Screen`.

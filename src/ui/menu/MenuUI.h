@@ -42,7 +42,7 @@ class MenuUI {
   Ui::Element& MinigameLayer() { return *games; }
 
   /// Opens a screen. The settings always have a "back" button to the main menu. The shop and the seasons have
-  /// one only if they were opened from there.
+  /// this button only if they were opened from the main menu.
   void Show(Screen screen);
   void ShowShop(ShopUI::Tab tab);
   /// `closable`: whether the player can close the list without selecting a season. If not, the list doesn't

@@ -8,7 +8,7 @@
 namespace Plotvane {
 namespace {
 
-/// Duration of the message that confirms the copying of the user ID, including one second of fading out.
+/// How long the "copied" message is shown, including a fade-out of one second.
 constexpr float CopiedNoticeSeconds = 1.5f;
 
 }  // namespace

@@ -24,9 +24,9 @@ class SettingsUI {
   void SetSlider(SliderID id, float value, std::function<void(float)> onChange);
   void SetTextAnimation(bool value, std::function<void(bool)> onChange);
 
-  /// Shows the user ID. Tapping it copies it to the clipboard.
+  /// Shows the user ID. The player can tap the ID to copy it to the clipboard.
   void SetUserId(const std::string& id);
-  /// Copies the ID to the clipboard and shows a message about it for a moment.
+  /// Copies the user ID to the clipboard and briefly shows a confirmation.
   void CopyUserId();
   void SetNickname(const std::string& name) { nicknameText->SetText(name); }
   void SetLanguage(const std::string& displayedName) { languageText->SetText(displayedName); }
@@ -41,7 +41,7 @@ class SettingsUI {
   Ui::Element *gameSection = nullptr, *userSection = nullptr;
   Ui::Element *gameTitle = nullptr, *userTitle = nullptr, *generalTitle = nullptr;
   Ui::Element* copiedNotice = nullptr;
-  /// In the order of `SliderID`.
+  /// Indexed by `SliderID`.
   Ui::Slider* sliders[3] = {};
   Ui::Toggle* textAnimationToggle = nullptr;
   Ui::Button *changeNameButton = nullptr, *languageButton = nullptr, *copyUserIdButton = nullptr;

@@ -8,7 +8,7 @@
 namespace Plotvane {
 namespace {
 
-/// Name of the icon next to a price in the layout.
+/// The layout's name for the currency icon next to a price.
 constexpr const char* CurrencyIconElement = "paidWith";
 
 TexturePtr TextureAt(const Ui::Element& icons, std::size_t index) {
@@ -87,9 +87,8 @@ void ShopUI::UpdateProducts() {
   }
 }
 
-// Returns the icon for a product in the shop. Later products in the list `products` contain more rubies or
-// tickets, so each one gets the next icon, which shows a larger amount. If there are too few icons, the last
-// one is used.
+// Returns the icon for a product in the shop. Later products usually contain more rubies or tickets, so each
+// product gets the next larger icon. If there are too few icons, the last one is used.
 TexturePtr ShopUI::FindIcon(const Product& product) const {
   const auto isSameKind = [&](const Product& other) {
     return other.tab == product.tab && other.isTicket == product.isTicket;

@@ -37,7 +37,7 @@ class ShopUI {
   /// If the layout lacks a required element, appends an error message to `layoutErrors`.
   ShopUI(Ui::Element& screen, std::string& layoutErrors);
 
-  /// Sets the products of all tabs. Without a value, they haven't been loaded yet, and the tabs are empty.
+  /// Sets the products of all tabs. Pass `std::nullopt` while they are loading: the tabs are then empty.
   void SetProducts(std::optional<std::vector<Product>> newProducts);
   void SelectTab(Tab tab);
   Tab CurrentTab() const { return currentTab; }

@@ -21,8 +21,8 @@ class IMinigameScreen {
 
   /// Set by the code that opens the game.
   struct Callbacks {
-    /// Called when the player starts a round. Must request the result from the server, and then call
-    /// `passResultToGame`. If the request has failed, it must pass no value.
+    /// Called when the player starts a round. Must request the result from the server and pass it to
+    /// `passResultToGame`, or pass `std::nullopt` if the request has failed.
     std::function<void(ResultCallback passResultToGame)> onRequestResult;
     /// Called at the end of a round, when the player has seen the result and dismissed it.
     std::function<void()> onResultDismissed;

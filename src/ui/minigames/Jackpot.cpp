@@ -300,8 +300,8 @@ int Jackpot::ChooseSymbol(int reelIndex) {
   return isWon ? ChooseWinningSymbol(previousSymbol) : RandomSymbolExcept(previousSymbol);
 }
 
-// Returns the symbol that the server has named for the win. If it hasn't named one, repeats the symbol of the
-// previous reel. If there is none either, selects a random symbol.
+// Returns the symbol for a win: the one that the server has specified, or else the symbol of the previous
+// reel. If there is neither, returns a random symbol.
 int Jackpot::ChooseWinningSymbol(int previousSymbol) {
   const auto serverSymbol = std::ranges::find(symbolNames, currentResult.symbol);
   if (serverSymbol != symbolNames.end()) return static_cast<int>(serverSymbol - symbolNames.begin());
@@ -309,8 +309,8 @@ int Jackpot::ChooseWinningSymbol(int previousSymbol) {
   return RandomSymbolExcept(Reel::NoSymbol);
 }
 
-// Returns `NoSymbol` for the first reel. Also returns it if the game was reopened after the previous reel had
-// stopped, because that resets the reels.
+// Returns the symbol at which the previous reel stops. Returns `NoSymbol` for the first reel, and if the game
+// was reopened during the round, because that resets the reels.
 int Jackpot::SymbolOfPreviousReel(int reelIndex) const {
   return reelIndex > 0 ? GetReel(reelIndex - 1).TargetSymbol() : Reel::NoSymbol;
 }

@@ -46,7 +46,7 @@ class Jackpot : public IMinigameScreen {
     Spinning,
     FirstReelStopped,
     SecondReelStopped,
-    LastReelStopping,  ///< until the last reel has come to rest
+    LastReelStopping,
     ShowingResult
   };
   Phase CurrentPhase() const { return phase; }
@@ -130,7 +130,7 @@ class Jackpot : public IMinigameScreen {
   std::array<Color, GlowCount> glowColors;
   /// Two sets of lamps that light up in turn.
   std::array<Ui::Element*, 2> lamps{};
-  /// The knobs below the reels. Only one is visible: the one below the reel that the next tap stops.
+  /// The knobs below the reels. Only the knob of the reel that the next tap stops is visible.
   std::array<Ui::Element*, ReelCount> knobs{};
 
   std::shared_ptr<EffectView> coins, stars;

@@ -36,8 +36,8 @@ float PulseScale(float pulses) {
   return 1 + 0.1f * std::abs(std::sin(Pi * pulses));
 }
 
-/// Tilts an upright lever towards the player. From the front, only its height changes: it is the cosine of
-/// the angle. At more than 90 degrees, the height is negative, because the lever points down.
+/// Tilts an upright lever towards the player. Seen from the front, its height is scaled by the cosine of the
+/// angle. Beyond 90 degrees, the scale is negative and the lever points down.
 void TiltLever(Ui::Element& lever, float radians) {
   lever.transform.scale.y = std::cos(radians);
 }

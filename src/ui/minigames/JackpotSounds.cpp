@@ -13,7 +13,7 @@ constexpr const char* MuteSetting = "jackpot.mute";
 constexpr const char* EffectNames[] = {"click001", "click002", "click003", "charge001",
                                        "win001",   "win003",   "coins001", "chest001"};
 
-/// Returns an empty buffer if the file is missing. Decoding it then fails, as for a corrupt file.
+/// Returns an empty buffer if the file is missing, so that decoding fails as it does for a corrupt file.
 Bytes ReadSoundFile(const std::string& name) {
   return Files::Read(AssetPath("jackpot/" + name + ".ogg")).value_or(Bytes());
 }
@@ -32,7 +32,7 @@ void JackpotSounds::LoadMusic() {
   musicSource.SetLoop(true);
 }
 
-// Loads the sound effects. The game works without those that are missing.
+// Loads the sound effects. Logs and skips missing files.
 void JackpotSounds::LoadEffects() {
   for (const std::string name : EffectNames) {
     std::string error;

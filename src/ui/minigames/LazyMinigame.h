@@ -30,7 +30,7 @@ class LazyMinigame : public IMinigameScreen {
     isAvailable = canStartRound;
     if (game) game->SetAvailable(canStartRound);
   }
-  // While there is no game, the points can be ignored: `Minigames` sets them again after each `StartGame`.
+  // Ignore the points until the game is created: `Minigames` sets them again after each `StartGame`.
   void SetPoints(int playerPoints) override {
     if (game) game->SetPoints(playerPoints);
   }

@@ -9,7 +9,7 @@
 namespace Plotvane {
 namespace {
 
-// As fractions of the reel's width.
+// Distance between the symbols, and width of a symbol, as fractions of the reel's width.
 constexpr float SymbolSpacingFraction = 0.8f, SymbolWidthFraction = 0.7f;
 /// A symbol is in the middle if its distance from the reel's center is below this fraction of the symbol
 /// spacing.
@@ -98,7 +98,7 @@ void Reel::DrawSymbols(Ui::ElementPainter& painter, float positionInTurns, float
   const float symbolSpacing = SymbolSpacingFraction * Bounds().width;
   for (std::size_t i = 0; i < symbols.size(); ++i) {
     const float symbolPosition = static_cast<float>(i) / symbolCount;
-    // 0 for the symbol in the middle, 1 for the next one above it.
+    // The distance is 0 for the symbol in the middle, and 1 for the next symbol above it.
     const float symbolsFromMiddle = WrapToHalfTurn(symbolPosition - positionInTurns) * symbolCount;
     const bool isInMiddle = std::abs(symbolsFromMiddle) < MaxMiddleSymbolDistance;
     const float scale = isInMiddle ? middleSymbolScale : 1;

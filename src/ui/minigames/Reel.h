@@ -43,12 +43,12 @@ class Reel : public Ui::Element {
 
   const std::vector<TexturePtr> symbols;
   float position = 0;
-  /// In turns per second.
+  /// Rotation speed in turns per second.
   float speed = 0;
   int targetSymbol = NoSymbol;
   /// Scale of the symbol in the middle.
   float middleSymbolScale = 1;
-  /// Rotation in the last frame, in turns. Determines the motion blur.
+  /// Rotation since the previous frame, in turns. Determines the motion blur.
   float frameMovement = 0;
   CommandTimeline timeline;
 };
