@@ -78,9 +78,9 @@ class Payments {
 
   /// Sends a request that charges the player or grants a reward, and updates the account from the response.
   using RequestSender = std::function<Task<Result<>>()>;
-  /// Charges the player by calling `sendRequest`. If an earlier attempt of this payment was processed,
-  /// succeeds without charging again. If the response is lost and the balances can't be fetched, the payment
-  /// stays pending.
+  /// Charges the player by calling `sendRequest`. Succeeds without charging if the chapter is already paid,
+  /// or if this payment was pending and turns out to have been processed. If the response is lost and the
+  /// balances can't be fetched, the payment stays pending.
   Task<Result<>> ChargePlayer(Payment payment, RequestSender sendRequest);
   /// Requests a reward and returns the number of points received. Sends the request again if the response was
   /// lost or invalid and the player hasn't received any points.

@@ -128,7 +128,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void ShowEpisodeEndMenu(bool isLastEpisode);
   void OpenOtherAppsPage(const char* analyticsLinkName);
 
-  /// Whether the player has a save. There is none if the story was never played in the current language.
+  /// Whether this device has a save. There may be none until the player chooses an episode.
   bool HasSave() const { return environment.saves.GetSaveData().has_value(); }
   Task<> PlayNextChapter();
   Task<> RestartChapter(std::string confirmationTextKey);

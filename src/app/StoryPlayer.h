@@ -61,7 +61,7 @@ class StoryPlayer {
   /// Loads the chapter of a save. If the story no longer has the command at which the save continues, the
   /// chapter will start from its beginning.
   Task<Result<>> Load(const Drama::DramaData& story, SaveData save);
-  /// Starts the loaded chapter. The task ends when the beginning of the chapter is visible.
+  /// Starts the loaded chapter. The task ends when the chapter is visible.
   Task<> StartLoadedChapter();
 
  private:

@@ -211,8 +211,8 @@ TexturePtr TextureLoader::LoadSynchronously(Media& media, const std::string& pat
   return image ? CreateTextureOnMainThread(media, *image, path) : nullptr;
 }
 
-/// Loads an image and stores its texture in `value`. If `value` already contains a texture, extends it by the
-/// parts of the image that it lacks.
+/// Loads an image and stores its texture in `value`. If `value` already contains a texture, adds the missing
+/// parts of the image that the next state needs.
 void TextureLoader::Load(const ResourceKey& key, std::function<void()> onLoaded) {
   if (value) {
     media.textureStreamer.LoadMissingImageData(value, WrapWithAliveCheck(std::move(onLoaded)));

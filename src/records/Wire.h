@@ -48,7 +48,7 @@ template <class R>
 concept ArrayRecord = requires {
   R::PositionalFields;
 };
-/// A record that is encoded as a map. Without members, the map is empty.
+/// A record that is encoded as a map, even if it has no members.
 template <class R>
 concept KeyedRecord = !ArrayRecord<R> && (HasFields<R> || requires { R::code; } ||
                                           (std::is_empty_v<R> && std::is_aggregate_v<R>));

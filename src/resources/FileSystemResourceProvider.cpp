@@ -16,7 +16,7 @@ void FileSystemResourceProvider::LoadDataImplementation(const std::string& path,
   onLoaded(file ? Files::Read(*file) : std::nullopt);
 }
 
-/// Lists the files in a folder and its subfolders. The returned paths are relative to the folder.
+/// Lists the files in a folder and its subfolders. Removes the folder's path from the results.
 std::optional<std::vector<std::string>> FileSystemResourceProvider::ListImplementation(
     const std::string& subPath) {
   const auto folder = Files::ResolveInside(rootPath, subPath);

@@ -38,7 +38,7 @@ struct SceneObject {
 
   /// Shows or hides the object. Ends a running transition.
   void SetVisible(bool visible);
-  /// Hides the object until an `AddObject` command of the next state shows it again.
+  /// Hides the object until an `AddObject` command shows it again.
   void HideUntilAdded();
   /// Resets the position, variables, tint and click target, but keeps the nodes.
   void ResetProperties();

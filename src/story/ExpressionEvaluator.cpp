@@ -107,13 +107,12 @@ bool ExpressionEvaluator::Compare(std::string_view condition) const {
   return IsWithinLengthLimit(condition) && EvaluateCondition(condition);
 }
 
-// Evaluates a condition. Parentheses work only in conditions without quotes:
+// Evaluates a condition in one of two ways:
 //
-// - With parentheses and without quotes, the condition is a single arithmetic expression. Comparisons have
-// the
+// - A condition with parentheses but without quotes is a single arithmetic expression. Comparisons have the
 //   lowest precedence: `a==1 && (b==2)` means `a == (1 && (b==2))`. Existing stories rely on this.
-// - Any other condition is split at its first `||`, or at its first `&&` if it has no `||`. The parts are
-//   evaluated separately. Parentheses are ignored: `(a == "x" || b) && c` becomes `(a == "x"` and `b) && c`.
+// - Any other condition is split at its first `||`, or at its first `&&` if it has no `||`, even inside
+//   parentheses: `(a == "x" || b) && c` becomes `(a == "x"` and `b) && c`. The parts follow the same rules.
 bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   if (text.empty()) return false;
   const bool hasParentheses = text.find('(') != text.npos;

@@ -40,7 +40,7 @@ struct Image {
   PixelFormat format = PixelFormat::RGBA8;
   int width = 0;
   int height = 0;
-  /// Size of the image before it was cropped or scaled down; 0 if it still has its original size.
+  /// Size before cropping and scaling. If it is 0, `width` and `height` are the original size.
   int fullWidth = 0;
   int fullHeight = 0;
   /// The area of the original image that remains after cropping, in normalized coordinates (0 to 1).

@@ -92,8 +92,8 @@ void GameUIPresenter::UpdateTapToContinueIcon() {
   view.TextBox().SetReadyIcon(isStoryWaiting && !needsOtherInput);
 }
 
-// Handles the back key: closes the backlog or the topmost dialog, or hides the price button of an option. If
-// none of them is visible, turns off auto mode and returns false.
+// Handles the back key: closes the backlog, the topmost dialog or the price button of an option. If none of
+// them can be closed, turns off auto mode and returns false.
 bool GameUIPresenter::OnBack() {
   if (view.Backlog().IsVisible()) {
     HideBacklog();

@@ -43,8 +43,8 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   void ShowClickables(const std::vector<ClickablesUI::Clickable>& clickables);
   /// Call this once per frame with the current quick-time event.
   void ShowQuickTimeGame(const QuickTimeGame& game);
-  /// Handles the back key: closes the backlog or the topmost dialog, or hides the price button of an option.
-  /// If none of them is visible, turns off auto mode and returns false: the caller can then handle the key.
+  /// Handles the back key: closes the backlog, the topmost dialog or the price button of an option. If none
+  /// of them can be closed, turns off auto mode and returns false: the caller can then handle the key.
   bool OnBack();
 
   void SetTextBoxVisible(bool visible) override;

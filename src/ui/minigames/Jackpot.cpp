@@ -309,8 +309,8 @@ int Jackpot::ChooseWinningSymbol(int previousSymbol) {
   return RandomSymbolExcept(Reel::NoSymbol);
 }
 
-// Returns the symbol at which the previous reel stops. Returns `NoSymbol` for the first reel, and if the game
-// was reopened during the round, because that resets the reels.
+// Returns the symbol at which the previous reel stops, or `NoSymbol` for the first reel. Reopening the game
+// resets the symbols of stopped reels to `NoSymbol`.
 int Jackpot::SymbolOfPreviousReel(int reelIndex) const {
   return reelIndex > 0 ? GetReel(reelIndex - 1).TargetSymbol() : Reel::NoSymbol;
 }
