@@ -285,8 +285,8 @@ Task<Result<GameService::NewSave>> GameService::RestartChapter(SaveData currentS
   const Payments::RequestSender sendRestartRequest = [&] {
     auto request = api.RestartChapter(story.id, story.ServerEpisodeIdForChapter(currentSave.chapterId),
                                       story.ChapterNumber(currentSave.chapterId), SaveSlot);
-    auto response = SendAfterPendingProgressChanges(std::move(request));
-    return SendRequestAndUpdateAccount(std::move(response));
+    auto queuedRequest = SendAfterPendingProgressChanges(std::move(request));
+    return SendRequestAndUpdateAccount(std::move(queuedRequest));
   };
   const Payments::Payment payment = CreateRestartPayment(currentSave);
   const Result<> paid = co_await payments.ChargePlayer(payment, sendRestartRequest);

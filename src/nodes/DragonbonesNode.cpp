@@ -88,8 +88,8 @@ std::optional<Rect> DragonbonesNode::GetBounds() const {
   return parent->LocalToWorld(*layer).TransformedBounds(*bounds);
 }
 
-// Whether the character covers a point of the scene. Draws this point to an image of a single pixel and
-// checks whether the pixel is transparent.
+// Whether the character covers a point of the scene. Draws this point to a render target of a single pixel,
+// and checks whether the pixel is transparent.
 bool DragonbonesNode::HitTest(Vec2 worldPosition) {
   const std::optional<Rect> bounds = GetBounds();
   if (!bounds || !bounds->Contains(worldPosition)) return false;

@@ -62,7 +62,7 @@ std::string JoinWithSemicolons(const std::vector<std::string>& values) {
 }  // namespace
 
 /// Reads the analytics records that the server hasn't acknowledged yet. Then starts the external services:
-/// the attribution service, which determines how players found the game, push messages and the social login.
+/// push messages, the social login, and the attribution service, which determines how players found the game.
 AnalyticsService::AnalyticsService(Scheduler& scheduler, const LocalFileStore& files,
                                    const RecordTypes& types, const ExternalServices& externalServices,
                                    const ServiceSettings& settings, const std::string& applicationId,

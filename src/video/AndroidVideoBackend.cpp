@@ -112,7 +112,7 @@ bool AndroidVideoBackend::LoadData(ByteView bytes, bool loop) {
   return Open("videoWithData", Bytes(bytes.begin(), bytes.end()), loop);
 }
 
-/// Creates a Java player and loads the video with its method `javaMethod`. Returns false if that fails.
+/// Creates a Java player, and calls its method `javaMethod` to load the video. Returns false if that fails.
 bool AndroidVideoBackend::Open(const char* javaMethod, JavaValue pathOrData, bool loop) {
   std::shared_ptr<JavaObject> newPlayer;
   try {

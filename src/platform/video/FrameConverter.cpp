@@ -58,10 +58,10 @@ bool FrameConverter::Convert(const AVFrame& frame, Image& image) {
 
   // Frames begin with the top row, images with the bottom row.
   std::uint8_t* const topRow = &image.pixels[bytesPerRow * (height - 1)];
-  // libswscale writes only whole blocks. If a row doesn't end with a whole block, the last one would
-  // overwrite the start of another row.
-  const bool endsWithWholeBlock = bytesPerRow % BlockBytes == 0;
-  if (endsWithWholeBlock) return ConvertRows(frame, topRow, -static_cast<std::ptrdiff_t>(bytesPerRow));
+  // libswscale writes blocks of `BlockBytes`. If the size of a row isn't a multiple of that, the last block
+  // would overwrite the start of another row.
+  const bool isRowAligned = bytesPerRow % BlockBytes == 0;
+  if (isRowAligned) return ConvertRows(frame, topRow, -static_cast<std::ptrdiff_t>(bytesPerRow));
   return ConvertViaPaddedBuffer(frame, topRow, bytesPerRow);
 }
 

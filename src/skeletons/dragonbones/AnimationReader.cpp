@@ -357,19 +357,19 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
 }
 
 // Reads the keyframes that switch a slot between its displays, for example between two images.
-// `displayIndexMemberName`: the name of the JSON member with the index of the display.
-void ArmatureReader::ReadSlotDisplayFrames(const Json& frameList, const char* displayIndexMemberName,
-                                           int slot, Animation& animation) {
+// `displayIndexKey`: the JSON key of the display's index.
+void ArmatureReader::ReadSlotDisplayFrames(const Json& frameList, const char* displayIndexKey, int slot,
+                                           Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(frameList, frameRate);
   if (frames.empty()) return;
   const std::vector<int> displays =
-      ReadDisplayIndices(frames, displayIndexMemberName, armature->displays[slot].size());
+      ReadDisplayIndices(frames, displayIndexKey, armature->displays[slot].size());
   const bool isConstant =
       std::ranges::all_of(displays, [&](int display) { return display == displays.front(); });
   if (isConstant) {
     // This display is set once when the animation starts, so that `Armature::SetDisplay` can override it.
-    std::vector<SlotDisplay>& displaysOfThisAnimation = armature->constantDisplays.back();
-    displaysOfThisAnimation.push_back({slot, displays.front()});
+    std::vector<SlotDisplay>& constantDisplays = armature->constantDisplays.back();
+    constantDisplays.push_back({slot, displays.front()});
   } else {
     animation.attachments.push_back(MakeDisplayChannel(slot, frames, displays));
   }

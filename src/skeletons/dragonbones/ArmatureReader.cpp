@@ -354,7 +354,8 @@ int ArmatureReader::RegisterDeformableMesh(BindPose bindPose) {
   return static_cast<int>(bindPoses.size()) - 1;
 }
 
-// Reads the bind pose of a mesh: the transforms of the mesh and its bones when they were connected. Format:
+// Reads the bind pose of a mesh: the transforms that the mesh and its bones had when the mesh was bound to
+// them. Format:
 //
 //   "slotPose": [a, b, c, d, x, y]
 //   "bonePose": [bone, a, b, c, d, x, y, bone, a, b, c, d, x, y, ...]

@@ -99,10 +99,10 @@ void Reel::DrawSymbols(Ui::ElementPainter& painter, float positionInTurns, float
   for (std::size_t i = 0; i < symbols.size(); ++i) {
     const float symbolPosition = static_cast<float>(i) / symbolCount;
     // The distance is 0 for the symbol in the middle, and 1 for the next symbol above it.
-    const float symbolsFromMiddle = WrapToHalfTurn(symbolPosition - positionInTurns) * symbolCount;
-    const bool isInMiddle = std::abs(symbolsFromMiddle) < MaxMiddleSymbolDistance;
+    const float distanceInSymbols = WrapToHalfTurn(symbolPosition - positionInTurns) * symbolCount;
+    const bool isInMiddle = std::abs(distanceInSymbols) < MaxMiddleSymbolDistance;
     const float scale = isInMiddle ? middleSymbolScale : 1;
-    DrawSymbol(painter, symbols[i], symbolsFromMiddle * symbolSpacing, scale, opacity);
+    DrawSymbol(painter, symbols[i], distanceInSymbols * symbolSpacing, scale, opacity);
   }
 }
 
