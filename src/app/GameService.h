@@ -216,7 +216,8 @@ class GameService : public GameServiceRecords, private Payments::Account {
   void StoreChoiceOptionNamesForAnalytics(const AssetManifest& manifest);
   Task<Result<Records::ResourcesListResponse>> RequestResourcesList(
       int storyId, std::shared_ptr<const Data::DramaData> data);
-  std::vector<ResourceEntry> FindStoryFiles(const std::vector<Records::ResourceFileEntry>& serverFiles) const;
+  std::vector<ResourceEntry> SelectStoryFiles(
+      const std::vector<Records::ResourceFileEntry>& serverFiles) const;
   Task<HttpResponse> Download(ResourceEntry entry);
   std::string DefaultPlayerName() const;
   bool IsStoryForMaleAudience() const { return targetAudience == Records::DramaInfoKind::Male; }

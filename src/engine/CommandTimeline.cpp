@@ -180,9 +180,9 @@ void CommandTimeline::Tick(float seconds) {
 
 // Continues a loop at its start when the clock has passed its end. Example: in a loop from 1000 to 3000 ms,
 // the clock continues at 1200 ms instead of 3200 ms.
-void CommandTimeline::RestartLoop(const Span& loop, int newTimeMs) {
+void CommandTimeline::RestartLoop(const Span& loop, int timeBeyondEndMs) {
   if (loop.lengthMs > 0) {
-    const int timeInLoopMs = (newTimeMs - loop.startMs) % loop.lengthMs;
+    const int timeInLoopMs = (timeBeyondEndMs - loop.startMs) % loop.lengthMs;
     PlaySegmentFromStart(loop.startMs + timeInLoopMs);
   } else if (timeMs != loop.startMs) {
     // The loop has no duration. Once the clock has reached it, don't play it again: each frame would repeat

@@ -178,7 +178,7 @@ class CommandTimeline {
   void PlayFirstFrame(int frameEndMs);
   void RewindTo(int earlierTimeMs);
   bool IsLoop() const { return selectedSpan && selectedSpan->loop; }
-  void RestartLoop(const Span& loop, int newTimeMs);
+  void RestartLoop(const Span& loop, int timeBeyondEndMs);
   void FastForwardWithinSegment(int toMs);
   int ClampToSpan(int newTimeMs) const;
 
@@ -207,7 +207,7 @@ class CommandTimeline {
   void JumpToStart(bool playAfterJump);
   void JumpToEntry(const std::string& id, bool playAfterJump);
   void JumpToLaterSegment(const EntryPosition& target, bool playAfterJump);
-  void DiscardRepeatedJumpRequest(const JumpTarget& performedTarget);
+  void DiscardPendingJumpIfSameAs(const JumpTarget& performedTarget);
   void PlayRestOfSegment(PlayMode newMode);
   void FastForwardFromSegment(std::size_t startSegment, const EntryPosition& target, bool playAfterJump);
   void FastForwardSegments(std::size_t first, std::size_t end, int targetMs);

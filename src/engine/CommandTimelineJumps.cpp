@@ -44,13 +44,13 @@ void CommandTimeline::PerformJump(const JumpRequest& jump) {
     } else {
       JumpToStart(jump.playAfterJump);
     }
-    DiscardRepeatedJumpRequest(jump.target);
+    DiscardPendingJumpIfSameAs(jump.target);
   });
 }
 
 // A jump can replay the event that requested it. This event then requests the same jump again, which would
 // lead to an infinite loop.
-void CommandTimeline::DiscardRepeatedJumpRequest(const JumpTarget& performedTarget) {
+void CommandTimeline::DiscardPendingJumpIfSameAs(const JumpTarget& performedTarget) {
   const bool isRequestedAgain = deferredJump && deferredJump->target == performedTarget;
   if (isRequestedAgain) deferredJump.reset();
 }

@@ -241,7 +241,7 @@ class Engine {
   void ClearScreen();
   void ReuseLoadedResourcesFor(PendingState& pending);
   /// Returns whether the resource files come from another source than in the previous call.
-  bool DetectFileSourceChange();
+  bool HasFileSourceChangedSinceLastCall();
   /// Completes the transition to the pending state if its resources are loaded. A pause can postpone this.
   void SwitchToPendingStateIfLoaded();
   void HandleStateLoaded(const PendingState& pending);

@@ -458,7 +458,7 @@ void Engine::RequestResources(StateContent& content) {
 // Moves the loaded resources that the new state needs, and all cached ones, from the current state to the new
 // one, so that they aren't loaded again.
 void Engine::ReuseLoadedResourcesFor(PendingState& pending) {
-  const bool hasSourceChanged = DetectFileSourceChange();
+  const bool hasSourceChanged = HasFileSourceChangedSinceLastCall();
   if (!resources) return;
   if (hasSourceChanged) {
     // The same path can now refer to another file, so everything must be loaded again. Objects on the screen
@@ -472,7 +472,7 @@ void Engine::ReuseLoadedResourcesFor(PendingState& pending) {
   pending.previousResources = resources;
 }
 
-bool Engine::DetectFileSourceChange() {
+bool Engine::HasFileSourceChangedSinceLastCall() {
   const std::shared_ptr<const void> newSourceId = getFileSourceId ? getFileSourceId() : nullptr;
   const bool hasChanged = newSourceId != fileSourceId;
   fileSourceId = newSourceId;

@@ -120,7 +120,7 @@ void ResourceSet::MoveNeededResourcesFrom(ResourceSet& previous) {
     previous.entries.erase(loaded);
     // If only a part of the resource is loaded and the new state needs more, such as a larger area of an
     // image, `Load` loads it again.
-    entry.started = !entry.resource->NeedsMoreData();
+    entry.started = !entry.resource->MustLoadAgain();
   }
 }
 

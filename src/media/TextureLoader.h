@@ -24,7 +24,7 @@ class TextureLoader : public LoadableResource<Texture> {
   static ResourceKey OnScreenAreaKey(const std::string& path) { return {path, "seen"}; }
 
   void Load(const ResourceKey& key, std::function<void()> onLoaded) override;
-  bool NeedsMoreData() const override {
+  bool MustLoadAgain() const override {
     return value && !media.textureStreamer.CoversPredictedVisibleArea(*value);
   }
 

@@ -22,7 +22,7 @@ class LoadableResourceBase {
   virtual void Load(const ResourceKey& key, std::function<void()> onLoaded) = 0;
   /// Whether the next state needs more of the resource than is loaded. If so, `Load` is called again before
   /// the state plays.
-  virtual bool NeedsMoreData() const { return false; }
+  virtual bool MustLoadAgain() const { return false; }
   /// Releases the value, which is destroyed when it has no other owner.
   virtual void Release() = 0;
 

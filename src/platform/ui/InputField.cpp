@@ -160,13 +160,13 @@ bool InputField::OnKey(EditKey key) {
   const bool wasAllSelected = std::exchange(isAllSelected, false);
   if (key == EditKey::Enter) return HandleEnterKey();
   const std::string previousText = text;
-  const bool isHandled = wasAllSelected ? HandleKeyWithSelection(key) : HandleKeyWithoutSelection(key);
+  const bool isHandled = wasAllSelected ? HandleKeyWhenAllSelected(key) : HandleKeyWhenNothingSelected(key);
   if (text != previousText) NotifyChange();
   return isHandled;
 }
 
 // Handles an editing key that was pressed while nothing was selected. Returns false for other keys.
-bool InputField::HandleKeyWithoutSelection(EditKey key) {
+bool InputField::HandleKeyWhenNothingSelected(EditKey key) {
   switch (key) {
     case EditKey::Backspace:
       EraseBytes(PreviousCharacterOffset(caret), caret);
@@ -198,7 +198,7 @@ bool InputField::HandleKeyWithoutSelection(EditKey key) {
 
 // Handles an editing key that was pressed while the whole text was selected. The caller has already cleared
 // the selection. Returns false for other keys.
-bool InputField::HandleKeyWithSelection(EditKey key) {
+bool InputField::HandleKeyWhenAllSelected(EditKey key) {
   switch (key) {
     case EditKey::Backspace:
     case EditKey::Delete:

@@ -66,8 +66,8 @@ class InputField : public Element {
   void EraseAll() { EraseBytes(0, text.size()); }
   std::size_t PreviousCharacterOffset(std::size_t byteOffset) const;
   std::size_t NextCharacterOffset(std::size_t byteOffset) const;
-  bool HandleKeyWithoutSelection(EditKey key);
-  bool HandleKeyWithSelection(EditKey key);
+  bool HandleKeyWhenNothingSelected(EditKey key);
+  bool HandleKeyWhenAllSelected(EditKey key);
   bool CopyAll() const;
   void Paste(bool replaceAll);
   bool HandleEnterKey();
