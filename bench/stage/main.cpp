@@ -42,7 +42,7 @@ Input TapInput(Stage& stage, int frame) {
 /// Reads the description of the story from the folder.
 Drama::DramaData ReadStory(FileSystemResourceProvider& files, const RecordTypes& types) {
   std::optional<Data::DramaData> file;
-  files.LoadDataWithoutCopy("drama.dat", [&](std::optional<ByteView> bytes) {
+  files.LoadDataAsByteView("drama.dat", [&](std::optional<ByteView> bytes) {
     if (bytes) file = BinarySerializer(types).Deserialize<Data::DramaData>(*bytes);
   });
   return Bench::Require(file ? file->drama : std::nullopt, "can't read drama.dat").value();

@@ -37,7 +37,7 @@ void EmitterInstance::Init(ParticleEffect& effect) {
 /// Creates the particles that are due, and moves the emitter's child effects along with it.
 void EmitterInstance::Update(float seconds, ParticleEffect& effect) {
   time += seconds;
-  // An emitter with almost no duration ends as soon as time passes. Emit its only burst before that.
+  // An emitter with almost no duration emits a single burst. Do this before checking whether it has ended.
   const bool hasSingleBurst = !emitter.infinite && emitter.duration < MinDurationSeconds;
   if (hasSingleBurst) EmitSingleBurst(effect);
   const bool hasEnded = !emitter.infinite && time > emitter.duration;

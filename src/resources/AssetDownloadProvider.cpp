@@ -311,8 +311,8 @@ void AssetDownloadProvider::LoadDataImplementation(const std::string& path, cons
 
 /// Passes the bytes of a file to `onLoaded`. They are valid only until `onLoaded` returns. If the file isn't
 /// cached, downloads it first.
-void AssetDownloadProvider::LoadDataWithoutCopyImplementation(const std::string& path,
-                                                              const ByteViewCallback& onLoaded) {
+void AssetDownloadProvider::LoadDataAsByteViewImplementation(const std::string& path,
+                                                             const ByteViewCallback& onLoaded) {
   const ManifestEntry* entry = FindEntry(path);
   if (!entry) return onLoaded(std::nullopt);
   // Move the buffer out of `readBuffer` while `onLoaded` runs: `onLoaded` may load another file, which must

@@ -41,9 +41,9 @@ void ResourceProvider::LoadData(const std::string& path, const BytesCallback& on
   LoadDataImplementation(path, onLoaded);
 }
 
-void ResourceProvider::LoadDataWithoutCopy(const std::string& path, const ByteViewCallback& onLoaded) {
+void ResourceProvider::LoadDataAsByteView(const std::string& path, const ByteViewCallback& onLoaded) {
   if (path.empty()) return onLoaded(std::nullopt);
-  LoadDataWithoutCopyImplementation(path, onLoaded);
+  LoadDataAsByteViewImplementation(path, onLoaded);
 }
 
 void ResourceProvider::ReloadData(const std::string& path, const BytesCallback& onLoaded) {
@@ -52,7 +52,7 @@ void ResourceProvider::ReloadData(const std::string& path, const BytesCallback& 
 }
 
 void ResourceProvider::LoadText(const std::string& path, const TextCallback& onLoaded) {
-  LoadDataWithoutCopy(path, [onLoaded](std::optional<ByteView> data) {
+  LoadDataAsByteView(path, [onLoaded](std::optional<ByteView> data) {
     onLoaded(data ? std::optional(DecodeText(*data)) : std::nullopt);
   });
 }
@@ -89,8 +89,8 @@ std::string ResourceProvider::JoinPath(const std::string& folder, const std::str
   return folder.ends_with('/') ? folder + name : folder + '/' + name;
 }
 
-void ResourceProvider::LoadDataWithoutCopyImplementation(const std::string& path,
-                                                         const ByteViewCallback& onLoaded) {
+void ResourceProvider::LoadDataAsByteViewImplementation(const std::string& path,
+                                                        const ByteViewCallback& onLoaded) {
   LoadDataImplementation(path, [onLoaded](std::optional<Bytes> data) {
     onLoaded(data ? std::optional<ByteView>(*data) : std::nullopt);
   });
@@ -115,9 +115,9 @@ void ForwardingResourceProvider::LoadDataImplementation(const std::string& path,
   onLoaded(std::nullopt);
 }
 
-void ForwardingResourceProvider::LoadDataWithoutCopyImplementation(const std::string& path,
-                                                                   const ByteViewCallback& onLoaded) {
-  if (const auto current = provider) return current->LoadDataWithoutCopy(path, onLoaded);
+void ForwardingResourceProvider::LoadDataAsByteViewImplementation(const std::string& path,
+                                                                  const ByteViewCallback& onLoaded) {
+  if (const auto current = provider) return current->LoadDataAsByteView(path, onLoaded);
   onLoaded(std::nullopt);
 }
 

@@ -31,7 +31,7 @@ class ResourceProvider {
 
   /// Loads bytes that are valid only until the callback returns. This saves a copy if the callback decodes
   /// them immediately.
-  void LoadDataWithoutCopy(const std::string& path, const ByteViewCallback& onLoaded);
+  void LoadDataAsByteView(const std::string& path, const ByteViewCallback& onLoaded);
 
   /// Downloads a file again after it couldn't be decoded. `onLoaded` receives no value if another download
   /// would return the same bytes.
@@ -65,7 +65,7 @@ class ResourceProvider {
   // These functions implement the public ones. `path` and `resourcePath` are never empty.
   virtual void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) = 0;
   /// Override if the provider can pass on bytes without copying them first.
-  virtual void LoadDataWithoutCopyImplementation(const std::string& path, const ByteViewCallback& onLoaded);
+  virtual void LoadDataAsByteViewImplementation(const std::string& path, const ByteViewCallback& onLoaded);
   virtual void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded);
   virtual std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath);
   virtual std::optional<PathOrUrl> TryGetPathImplementation(const std::string& resourcePath);
@@ -84,7 +84,7 @@ class ForwardingResourceProvider final : public ResourceProvider {
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
-  void LoadDataWithoutCopyImplementation(const std::string& path, const ByteViewCallback& onLoaded) override;
+  void LoadDataAsByteViewImplementation(const std::string& path, const ByteViewCallback& onLoaded) override;
   void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
   std::optional<PathOrUrl> TryGetPathImplementation(const std::string& resourcePath) override;

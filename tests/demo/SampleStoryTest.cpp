@@ -158,7 +158,7 @@ class StoryExplorer : public NullUiHost, public Content::IListener {
       const std::size_t firstChapter = chapters.size();
       for (const auto& chapter : episode.chapters) {
         std::optional<Chapter> data;
-        files.LoadDataWithoutCopy(
+        files.LoadDataAsByteView(
             chapter.path, [&](std::optional<ByteView> file) { data = DramaLoader(types).LoadChapter(file); });
         ASSERT_TRUE(data) << chapter.path;
         chapters.push_back({.episode = episode.id, .data = *data});

@@ -278,7 +278,7 @@ GlyphBitmap Font::Rasterize(std::uint32_t glyphId, const GlyphStyle& style) cons
 
   if (FT_Render_Glyph(face->glyph, FT_RENDER_MODE_NORMAL) != FT_Err_Ok) return {};
   GlyphBitmap bitmap = CopyBitmap(*face->glyph);
-  const bool isEmpty = bitmap.width == 0;  // such as a space
+  const bool isEmpty = bitmap.width == 0;  // true for a space, for example
   if (style.glow && !isEmpty) return MakeGlow(bitmap, style.fontSizeInPixels);
   return bitmap;
 }

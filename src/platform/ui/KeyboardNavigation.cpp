@@ -313,8 +313,8 @@ Element* KeyboardNavigation::FindControlToSelectInOverlay(const Scope& overlaySc
   return overlayScope.controls.front();
 }
 
-// Selects the most recent of the stored controls that the keyboard can reach, for example after a dialog has
-// closed. Returns false if there is none.
+// Restores the previous selection, for example after a dialog has closed: selects the most recently selected
+// control that the keyboard can reach. Returns false if there is none.
 bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   // Begin with the control that was selected last.
   for (std::size_t i = selectionsBelowOverlays.size(); i-- > 0;) {

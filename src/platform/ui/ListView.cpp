@@ -56,8 +56,8 @@ void ListView::Arrange(const Rect& newBounds) {
   ScrollView::Arrange(newBounds);
 }
 
-// Shows the items at the current scroll position: moves the row elements there, and fills those that now show
-// another item.
+// Shows the items at the current scroll position. Recycles the row elements: moves them there, and binds
+// those that show another item than before.
 void ListView::BindVisibleRows() {
   const std::size_t rowCount = itemOfRow.size();
   if (rowCount == 0) return;

@@ -16,8 +16,8 @@ void DynamicImage::BuiltInSource::LoadDataImplementation(const std::string& path
 // Loads an image that ships with the program. Returns null if the file is missing or corrupt.
 TexturePtr DynamicImage::LoadTexture(Graphics& graphics, const std::string& path) {
   std::optional<Image> image;
-  // Built-in files are read synchronously: the callback runs before `LoadDataWithoutCopy` returns.
-  BuiltInSource().LoadDataWithoutCopy(path, [&](std::optional<ByteView> file) {
+  // Built-in files are read synchronously: the callback runs before `LoadDataAsByteView` returns.
+  BuiltInSource().LoadDataAsByteView(path, [&](std::optional<ByteView> file) {
     if (file) image = TextureLoader::Decode(*file);
   });
   if (!image) return nullptr;

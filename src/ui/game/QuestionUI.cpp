@@ -40,6 +40,7 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& layoutErrors) : root(root
   freeTemplate->SetActive(false);
   premiumTemplate->SetActive(false);
   SetVisible(false);
+  // Tapping a premium option shows a button with its price.
   root.onFrame = [this](float) { HidePriceButtonIfTappedOutside(); };
 }
 
