@@ -2,7 +2,6 @@
 
 #include <csignal>
 #include <fstream>
-#include <sstream>
 #include <stdexcept>
 
 #include <httplib.h>
@@ -18,7 +17,7 @@ void Require(bool success) {
 }
 
 /// Returns the bearer token that authorizes control requests.
-std::string ReadControlToken(const std::filesystem::path& settingsFile) {
+std::string ReadControlSecret(const std::filesystem::path& settingsFile) {
   std::ifstream file(settingsFile);
   const std::string settings(std::istreambuf_iterator<char>(file), {});
   const std::string key = "\"controlSecret\": \"";
@@ -46,7 +45,7 @@ void DemoServer::Start() {
   port = std::stoi(url.substr(url.rfind(':') + 1));
   client = std::make_unique<httplib::SSLClient>("localhost", port);
   client->set_ca_cert_path((folder.path / "authority.pem").c_str());
-  client->set_bearer_token_auth(ReadControlToken(SettingsFile()));
+  client->set_bearer_token_auth(ReadControlSecret(SettingsFile()));
   if (reservation < 0) ReservePort();
 }
 
@@ -132,17 +131,12 @@ int DemoServer::CountInLog(const std::string& text) {
   return count;
 }
 
-PlayerBalances DemoServer::FetchBalances() {
-  // The log contains them as " -> 200 points, 5 tickets, 30 rubies".
+std::string DemoServer::FetchBalances() {
   const std::string log = FetchLog(), marker = " -> ";
-  const std::size_t position = log.rfind(marker);
-  Require(position != log.npos);
-  std::istringstream text(log.substr(position + marker.size()));
-  PlayerBalances balances;
-  std::string unit;
-  text >> balances.points >> unit >> balances.tickets >> unit >> balances.rubies;
-  Require(!text.fail());
-  return balances;
+  const std::size_t line = log.rfind(marker);
+  if (line == log.npos) return "";
+  const std::size_t start = line + marker.size();
+  return log.substr(start, log.find('\n', start) - start);
 }
 
 void DemoServer::SetBalances(const PlayerBalances& balances) {

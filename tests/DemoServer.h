@@ -58,8 +58,8 @@ class DemoServer {
   std::string FetchLog();
   /// Returns how often the text occurs in the server's log.
   int CountInLog(const std::string& text);
-  /// Returns the player's balances after the latest request.
-  PlayerBalances FetchBalances();
+  /// Returns the player's balances after the latest request, such as "200 points, 5 tickets, 30 rubies".
+  std::string FetchBalances();
   /// Changes the balances of all players.
   void SetBalances(const PlayerBalances& balances);
 

@@ -30,10 +30,9 @@ struct StorySources {
     ASSERT_NE(position, text.npos) << file << " doesn't contain \"" << old << "\"";
     Write(sources / file, text.replace(position, old.size(), with));
   }
-  /// Errors and warnings. Empty if there are none.
-  using CompilerMessages = std::string;
-  /// Compiles the story. The result replaces all files in `outputFolder`.
-  CompilerMessages CompileToOutputFolder() const {
+  /// Compiles the story. The result replaces all files in `outputFolder`. Returns the compiler's errors and
+  /// warnings, or an empty string.
+  std::string CompileToOutputFolder() const {
     std::filesystem::remove_all(outputFolder);
     const std::filesystem::path messages = folder.path / "messages";
     const std::string command = "\"" COMPILE_STORY "\" '" + sources.native() +

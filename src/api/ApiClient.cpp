@@ -90,17 +90,11 @@ Task<Result<Response>> ApiClient::SendRequestAndPendingAnalytics(std::vector<Htt
   const bool sendsAnalytics = analyticsLock != nullptr;
   if (sendsAnalytics) {
     headers.push_back({"X-analytics", "1"});
-    request.analyticsCommand = CreateAnalyticsCommand();
+    request.analyticsCommand = AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
   }
   Result<Response> response = co_await SendRequest<Response>(std::move(headers), std::move(request));
   if (sendsAnalytics && response) RemoveAcknowledgedAnalytics(*response);
   co_return response;
-}
-
-/// Returns a command with queued analytics records. They stay in the queue until the server acknowledges
-/// them.
-AnalyticsCommand ApiClient::CreateAnalyticsCommand() const {
-  return {.json = analyticsSink->TakePendingAnalytics()};
 }
 
 /// Removes the records that the server has acknowledged from the queue. If this type of response doesn't
@@ -443,16 +437,17 @@ bool HasField(const Pairs<OptionalText>& fields, const std::string& name) {
 Task<Result<GenericCommandResponse>> ApiClient::SendGenericCommand(int dramaId, int episodeId, int chapterId,
                                                                    std::string description,
                                                                    Pairs<int> values) {
-  Pairs<OptionalText> fields{{"id", GenericCommandCode},
-                             {"drama_id", std::to_string(dramaId)},
-                             {"episode_id", std::to_string(episodeId)},
-                             {"chapter_id", std::to_string(chapterId)},
-                             {"desc", std::move(description)}};
+  GenericCommandRequest request;  // already contains the command's code
+  Pairs<OptionalText>& fields = *request.command;
+  fields.emplace_back("drama_id", std::to_string(dramaId));
+  fields.emplace_back("episode_id", std::to_string(episodeId));
+  fields.emplace_back("chapter_id", std::to_string(chapterId));
+  fields.emplace_back("desc", std::move(description));
   for (const auto& [name, value] : values) {
     // A command can contain each name only once: skip the value if its name is already used.
     if (!HasField(fields, name)) fields.emplace_back(name, std::to_string(value));
   }
-  return SendRequest<GenericCommandResponse>(GenericCommandRequest{.command = std::move(fields)});
+  return SendRequest<GenericCommandResponse>(std::move(request));
 }
 
 Task<Result<Response012001>> ApiClient::Send012001() {

@@ -134,7 +134,6 @@ class ApiClient {
   Task<Result<Response>> SendRequest(Request request, RetryPolicy retryPolicy = RetryPolicy::Always);
   template <class Response, class Request>
   Task<Result<Response>> SendRequestAndPendingAnalytics(std::vector<HttpHeader> headers, Request request);
-  Records::AnalyticsCommand CreateAnalyticsCommand() const;
   template <class Response>
   void RemoveAcknowledgedAnalytics(const Response& response) const;
   template <class Response>

@@ -89,9 +89,8 @@ void AppController::CreateGameService() {
   http = std::make_unique<HttpClient>(stage->scheduler, httpOptions);
   const GameService::Environment environment{
       .scheduler = stage->scheduler, .http = *http, .files = files, .types = types, .deviceClock = clock};
-  const ApiClient::Identity account{.username = identity->credentials.userName,
-                                    .password = identity->credentials.password,
-                                    .appVersion = DeviceInfo::GetVersionName()};
+  const ApiClient::Identity account{
+      .username = identity->uuid, .password = identity->guid, .appVersion = DeviceInfo::GetVersionName()};
   const LinkSettings links = LinkSettings::Load(AssetPath("links.json"));
   service = std::make_unique<GameService>(environment, options.server, account, links, analytics.get());
   service->onLoggedIn = [this](const std::string& userId) { crashData->SetUserId(userId); };

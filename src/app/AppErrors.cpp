@@ -4,8 +4,6 @@
 
 namespace Plotvane {
 
-// Shows an error until the player closes it. If `message` isn't the key of a localized text, it is only
-// logged, and the player sees a default text.
 Task<> AppController::ShowError(std::string message) {
   // A message would hide a quick-time event without stopping its timer, so wait until the event has ended. If
   // a menu or another message has already paused the story, there is no need to wait.

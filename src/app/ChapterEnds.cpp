@@ -96,7 +96,7 @@ Task<> PlaySessionController::PlayNextChapter() {
   if (!isPaymentResolved) co_return;
   const bool isAlreadyPaid = environment.service.IsNextChapterAlreadyPaid(*environment.saves.GetSaveData());
   const int ticketPrice = isAlreadyPaid ? 0 : GameService::TicketsPerChapter;
-  const bool canPay = environment.menu.CheckBalanceOrShowMessage({.tickets = ticketPrice});
+  const bool canPay = environment.menu.CheckRequiredAssets(/*rubyPrice=*/0, ticketPrice, /*pointPrice=*/0);
   if (!canPay) co_return;
 
   // Download the chapter first: the player must not pay for a chapter that isn't available.
@@ -119,7 +119,7 @@ Task<> PlaySessionController::RestartChapter(std::string confirmationTextKey) {
   if (!isPaymentResolved) co_return;
   const bool isAlreadyPaid = environment.service.IsRestartAlreadyPaid(*environment.saves.GetSaveData());
   const int ticketPrice = isAlreadyPaid ? 0 : ChapterRestartTicketPrice();
-  const bool canPay = environment.menu.CheckBalanceOrShowMessage({.tickets = ticketPrice});
+  const bool canPay = environment.menu.CheckRequiredAssets(/*rubyPrice=*/0, ticketPrice, /*pointPrice=*/0);
   if (!canPay) co_return;
   const LocalizedText& texts = environment.stage.texts;
   const bool isConfirmed = co_await environment.menu.ShowConfirmWithWarning(texts.Get(RestartChapterTitle),

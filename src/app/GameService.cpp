@@ -25,7 +25,6 @@ Task<Result<GameService::UserStatus>> GameService::GetUserStatus() {
   co_return status;
 }
 
-// Requests the free tickets that the server grants over time.
 Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
   // If the response to a payment was lost, the balance shows whether the payment was processed. Wait for that
   // check, because new tickets would distort it.

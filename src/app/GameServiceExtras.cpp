@@ -121,8 +121,8 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
 // --- Rewards in points
 
 // Sends a request that rewards the player with points. If no valid response arrives and the player hasn't
-// received any points, sends it again, up to `maxAttempts` times in total. Returns the server's response, the
-// number of points received and the new balances.
+// received any points, sends it again, up to `maxAttempts` times in total. Returns the server's response and
+// the number of points received. `status` then contains the new balances.
 template <class Response>
 Task<Result<GameService::Reward<Response>>> GameService::RequestReward(
     std::function<Task<Result<Response>>()> sendRequest, int maxAttempts) {
@@ -133,7 +133,7 @@ Task<Result<GameService::Reward<Response>>> GameService::RequestReward(
   };
   const Result<int> points = co_await payments.RequestRewardPoints(sendAndStoreResponse, maxAttempts);
   if (!points) co_return tl::unexpected(points.error());
-  co_return Reward<Response>{.response = std::move(receivedResponse), .points = *points, .newStatus = status};
+  co_return Reward<Response>{.response = std::move(receivedResponse), .points = *points};
 }
 
 // Requests the reward for watching a video ad.
@@ -142,7 +142,7 @@ Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
   const auto reward = co_await RequestReward(sendRequest, MaxAdRewardAttempts);
   if (!reward) co_return tl::unexpected(reward.error());
   const bool isGranted = reward->response ? reward->response->hasBonus : reward->points > 0;
-  co_return VideoBonus{.granted = isGranted, .status = reward->newStatus};
+  co_return VideoBonus{.granted = isGranted, .status = status};
 }
 
 // Plays a round of the mini-game. The server decides what the player wins.
@@ -154,11 +154,11 @@ Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
   if (reward->response) {
     const auto result = reward->response->minigameResult.value_or(Records::MinigameResult());
     const auto symbol = ChoosePrizeSymbol(result.prize, random);
-    co_return MinigameRound{ConvertMinigameResult(result, symbol), reward->newStatus};
+    co_return MinigameRound{ConvertMinigameResult(result, symbol), status};
   }
   // The response was lost, but the balance shows how many points the player has won. It isn't known when the
   // next round can start: let the player try at once.
-  co_return MinigameRound{{.point = reward->points, .isAvailable = true}, reward->newStatus};
+  co_return MinigameRound{{.point = reward->points, .isAvailable = true}, status};
 }
 
 // Requests the additional points for watching a video ad after a round of the mini-game.
@@ -166,7 +166,7 @@ Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {
   const std::function sendRequest = [this] { return api.RequestMinigameAdBonus(); };
   const auto reward = co_await RequestReward(sendRequest, MaxAdRewardAttempts);
   if (!reward) co_return tl::unexpected(reward.error());
-  co_return reward->newStatus;
+  co_return status;
 }
 
 }  // namespace Plotvane

@@ -89,16 +89,9 @@ Task<Result<GameService::PremiumOptionPurchase>> GameService::RequestLocalPurcha
                                        option->serverEpisodeId);
   };
   const Payments::Payment payment{.id = "product " + premiumOptionId, .productId = premiumOptionId};
-  const Result<UserStatus> newStatus = co_await ChargePlayer(payment, sendPurchaseRequest);
-  if (!newStatus) co_return tl::unexpected(newStatus.error());
-  co_return PremiumOptionPurchase{*GetLocalProducts(), *newStatus};
-}
-
-Task<Result<GameService::UserStatus>> GameService::ChargePlayer(Payments::Payment payment,
-                                                                Payments::RequestSender sendRequest) {
-  const Result<> paid = co_await payments.ChargePlayer(std::move(payment), std::move(sendRequest));
+  const Result<> paid = co_await payments.ChargePlayer(payment, sendPurchaseRequest);
   if (!paid) co_return tl::unexpected(paid.error());
-  co_return status;
+  co_return PremiumOptionPurchase{*GetLocalProducts(), status};
 }
 
 // --- The shop
@@ -142,7 +135,9 @@ Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string o
   const Payments::Payment payment{.id = "exchange " + offerId,
                                   .currency = ConvertCurrency(item->ex_asset_group_id),
                                   .cost = item->ex_asset_num};
-  co_return co_await ChargePlayer(payment, sendExchangeRequest);
+  const Result<> paid = co_await payments.ChargePlayer(payment, sendExchangeRequest);
+  if (!paid) co_return tl::unexpected(paid.error());
+  co_return status;
 }
 
 // An offer's id is its index in the list.

@@ -60,7 +60,6 @@ Task<Result<>> GameService::SendRequestAndUpdateAccount(Task<Result<Response>> r
   co_return updated;
 }
 
-// Sends a request that changes the player's progress, after the previous such request has ended.
 template <class Response>
 Task<Result<Response>> GameService::SendAfterPendingProgressChanges(Task<Result<Response>> request) {
   const AsyncMutex::Guard lock = co_await progressMutex.Lock(environment.scheduler);

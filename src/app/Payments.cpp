@@ -92,8 +92,9 @@ Task<Result<>> Payments::SendPaymentAndRecordOutcome(RequestSender sendRequest) 
   if (response.error().mayHaveBeenProcessed) co_return co_await HandleLostResponse(response.error());
 
   RecordPaymentOutcome(Outcome::NotProcessed);
-  // The server may have refused because the player has spent the balance on another device.
-  if (!response.error().IsServerUnavailable()) RefreshBalancesInBackground();
+  // The server may have refused because the player has spent the balance on another device. But if the player
+  // has been told about maintenance or a required update, requesting the balances would fail, too.
+  if (!response.error().wasShownToPlayer) RefreshBalancesInBackground();
   co_return response;
 }
 

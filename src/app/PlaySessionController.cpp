@@ -151,8 +151,8 @@ Task<> PlaySessionController::BuyPremiumOption(std::string productId, std::funct
 // Pays for a premium option with the player's rubies and tickets. If that fails, the player sees a message,
 // and the function returns false.
 Task<bool> PlaySessionController::PayForPremiumOption(GameService::LocalProduct option) {
-  const MenuController::Price price{.rubies = option.price, .tickets = option.ticketPrice};
-  const bool canPay = environment.menu.CheckBalanceOrShowMessage(price, "NOT_ENOUGH_RUBY_TO_CHOICE");
+  const bool canPay = environment.menu.CheckRequiredAssets(option.price, option.ticketPrice, /*pointPrice=*/0,
+                                                           "NOT_ENOUGH_RUBY_TO_CHOICE");
   if (!canPay) co_return false;
   auto loadingIndicator = environment.loadingUI.ShowHUD();
   // The server calls premium options "local products".

@@ -14,10 +14,6 @@ struct Failure {
   /// Whether the server may have processed the request, although no response arrived. Before a payment is
   /// retried, the balance must be checked.
   bool mayHaveBeenProcessed = false;
-
-  /// Whether the server is under maintenance or requires a newer version of the game. Only these failures are
-  /// shown to the player before the caller receives them.
-  bool IsServerUnavailable() const { return wasShownToPlayer; }
 };
 
 /// The result of an operation that can fail: a value or a Failure. In a coroutine,

@@ -147,7 +147,6 @@ std::string SanitizeUtf8(std::string_view utf8) {
   return out;
 }
 
-// Replaces control characters with U+FFFD, except tabs and line feeds.
 std::string ReplaceControlCharacters(std::string_view utf8) {
   std::string out;
   out.reserve(utf8.size());
@@ -183,6 +182,7 @@ bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
 }
 
 bool IsSpace(char32_t c) {
+  if (c > ' ' && c < 0x80) return false;  // most characters: skip the search below
   const bool isTabOrLineBreak = c >= 0x09 && c <= 0x0D;
   const bool isTypographicSpace = c >= 0x2000 && c <= 0x200A;
   constexpr std::u32string_view OtherSpaces = U" \u0085\u00A0\u1680\u2028\u2029\u202F\u205F\u3000";
@@ -211,8 +211,6 @@ void ReplaceAll(std::string& text, std::string_view from, std::string_view to) {
   }
 }
 
-// Parses a decimal integer, which may have a sign and white space around it. Returns no value if the text is
-// anything else or the number is out of range.
 std::optional<int> ToInt(std::string_view text) {
   text = Trimmed(text);
   // `from_chars` accepts a minus sign, but no plus sign. "+-1" must remain invalid.

@@ -19,7 +19,6 @@ CommandTimeline::CommandTimeline(ConditionCheck checkCondition) : checkCondition
 void CommandTimeline::Clear() {
   if (IsInsideCallback()) return DeferClear();
   segments.assign(1, TimelineSegment(/*startMs=*/0));
-  objectUsedByCallbacks.reset();
   droppedEventIds.clear();
   ResetPlayback();
 }
@@ -148,17 +147,6 @@ void CommandTimeline::PlaySegmentFromStart(int toMs) {
   Advance(BeforeStartMs, ClampToSpan(toMs));
 }
 
-// Plays the first frame, including the events at 0 ms.
-void CommandTimeline::PlayFirstFrame(int frameEndMs) {
-  hasStarted = true;
-  PlaySegmentFromStart(frameEndMs);
-}
-
-// Events can't be undone. To move the clock back, this plays the current segment again from its start.
-void CommandTimeline::RewindTo(int earlierTimeMs) {
-  PlaySegmentFromStart(earlierTimeMs);
-}
-
 // Advances the clock by the duration of a frame, and plays everything that is due by then. At the end of the
 // time span that is being played, the clock stops or, if the span is a loop, continues at its start. A
 // negative `speed` moves the clock back.
@@ -166,9 +154,11 @@ void CommandTimeline::Tick(float seconds) {
   const int endMs = GetEnd();
   const int newTimeMs = AddMs(timeMs, ToMs(speed * seconds));
   if (speed < 0) {
-    RewindTo(newTimeMs);
+    // Events can't be undone. To move the clock back, play the segment again from its start.
+    PlaySegmentFromStart(newTimeMs);
   } else if (!hasStarted) {
-    PlayFirstFrame(newTimeMs);
+    hasStarted = true;
+    PlaySegmentFromStart(newTimeMs);  // includes the events at 0 ms
   } else if (newTimeMs <= endMs) {
     Advance(timeMs, newTimeMs);
   } else if (IsLoop()) {
@@ -193,14 +183,14 @@ void CommandTimeline::RestartLoop(const Span& loop, int timeBeyondEndMs) {
 
 void CommandTimeline::SetTime(float seconds) {
   timeMs = ClampToSpan(ToMs(seconds));
-  PlaySegmentFromStart(timeMs);
+  Advance(BeforeStartMs, timeMs);
 }
 
-void CommandTimeline::SetSpan(const PlaybackRange& range) {
-  const int lengthMs = std::max(0, ToMs(range.endSeconds - range.startSeconds));
-  selectedSpan = {.startMs = ToMs(range.startSeconds), .lengthMs = lengthMs, .loop = range.loop};
+void CommandTimeline::SetSpan(float startSeconds, float endSeconds, bool loop) {
+  const int lengthMs = std::max(0, ToMs(endSeconds - startSeconds));
+  selectedSpan = {.startMs = ToMs(startSeconds), .lengthMs = lengthMs, .loop = loop};
   timeMs = ClampToSpan(timeMs);
-  PlaySegmentFromStart(timeMs);
+  Advance(BeforeStartMs, timeMs);
 }
 
 int CommandTimeline::ClampToSpan(int newTimeMs) const {

@@ -82,8 +82,6 @@ void CommandTimeline::JumpToLaterSegment(const EntryPosition& target, bool playA
   FastForwardFromSegment(currentSegment + 1, target, playAfterJump);
 }
 
-// Continues a saved game at the entry `entryId`. `visitedSegments`: the indexes of the segments (sections of
-// the timeline) that the player went through to get there, in this order.
 void CommandTimeline::ResumeSavedGame(const std::string& entryId,
                                       const std::vector<std::size_t>& visitedSegments) {
   StoreVisitedSegments(visitedSegments);
@@ -117,19 +115,13 @@ void CommandTimeline::PlayRestOfSegment(PlayMode newMode) {
 // `startSegment`. `playAfterJump`: false if the story must stop at the target.
 void CommandTimeline::FastForwardFromSegment(std::size_t startSegment, const EntryPosition& target,
                                              bool playAfterJump) {
-  const int targetMs = segments[target.segment].Entries()[target.entry].startMs;
-  FastForwardSegments(startSegment, /*end=*/target.segment, targetMs);
-  PlaySegmentUpTo(target, playAfterJump);
-  timeMs = targetMs;
-}
-
-// Plays the segment in which the player continues after a jump, from its start up to the target.
-void CommandTimeline::PlaySegmentUpTo(const EntryPosition& target, bool playAfterJump) {
   std::span<const TimelineEntry> entries = segments[target.segment].Entries();
   const int targetMs = entries[target.entry].startMs;
+  FastForwardSegments(startSegment, /*end=*/target.segment, targetMs);
   // If the story stops at the target, don't play later entries, even if they are due at the same time.
   if (!playAfterJump) entries = entries.first(target.entry + 1);
   FastForwardSegment(target.segment, PlayMode::Normal, entries, targetMs);
+  timeMs = targetMs;
 }
 
 // Plays the segments (sections of the timeline) from `first` up to, but not including, `end`. Segments that

@@ -55,9 +55,6 @@ void Engine::ForEachModule(Function&& function) {
   }
 }
 
-// Adds a module, which implements a group of story commands. If a module of the same type is already
-// registered, the new one is ignored or, with `replaceExisting`, replaces it. A negative `order` inserts the
-// module before all others instead of after them.
 void Engine::RegisterModule(std::shared_ptr<Module> module, bool replaceExisting, int order) {
   // Don't add modules while the engine is stopped: they would miss the call of `SetActive(false)`.
   if (!active) return;

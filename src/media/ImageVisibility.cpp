@@ -29,8 +29,6 @@ PixelRange ExtendToBlocks(float relativeStart, float relativeLength, int sidePix
 
 }  // namespace
 
-/// Merges the visible areas and the sizes on screen: returns the bounding box of both areas and the larger
-/// size.
 ImageVisibility ImageVisibility::CombinedWith(const ImageVisibility& other) const {
   const Vec2 largerSize{std::max(sizeOnScreen.x, other.sizeOnScreen.x),
                         std::max(sizeOnScreen.y, other.sizeOnScreen.y)};

@@ -54,11 +54,6 @@ class TextureLoader : public LoadableResource<Texture> {
   static std::optional<Image> Decode(ByteView file, const ImageVisibility& predictedVisibility = {});
 
  private:
-  void LoadTexture(const ResourceKey& key, std::function<void()> onLoaded);
-  void LoadWholeImage(const std::string& path, std::function<void()> onLoaded);
-  void LoadOnScreenArea(const std::string& path, std::function<void()> onLoaded);
-  void FinishLoading(TexturePtr texture, const std::function<void()>& onLoaded);
-
   Media& media;
   const Prepare prepareTexture;
 };

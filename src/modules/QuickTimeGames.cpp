@@ -79,8 +79,6 @@ bool RhythmGame::Succeeded() const {
   return hits > misses;
 }
 
-// Returns the color of a note, which depends on whether the player has hit it. In the command, the notes are
-// called "frames".
 const RhythmGame::RhythmCommand::Color& RhythmGame::GetNoteColor(const Note& note) const {
   switch (note.outcome) {
     case Outcome::Hit:

@@ -54,19 +54,19 @@ DragonbonesNode::DragonbonesNode(const SceneServices& services, const Descriptio
       armature(std::make_unique<Armature>(data, std::move(model))),
       boneDragging(description.interaction, *armature),
       materials(services.graphics.FindShader("Skeleton")) {
-  if (!description.animation.empty()) DragonbonesNode::Play(description.animation);
-}
-
-void DragonbonesNode::Play(const std::string& name) {
-  if (name.empty()) return armature->Stop();
-  const Skeletons::Animation* animation = armature->GetModel().skeleton->FindAnimation(name);
-  if (animation) armature->Play(*animation);
+  if (!description.animation.empty()) Play(description.animation);
 }
 
 void DragonbonesNode::Animate(const std::string& name, float progress) {
   if (name.empty()) return armature->Stop();
   const Skeletons::Animation* animation = armature->GetModel().skeleton->FindAnimation(name);
-  if (animation) armature->SeekAnimation(*animation, progress);
+  if (!animation) return;
+  const bool playsFromStart = progress < 0;
+  if (playsFromStart) {
+    armature->Play(*animation);
+  } else {
+    armature->SeekAnimation(*animation, progress);
+  }
 }
 
 void DragonbonesNode::ApplyLayerColor(const SceneLayer&, const Tint& tint) {

@@ -7,23 +7,11 @@
 namespace Plotvane::Scene2DNodes {
 namespace {
 
-bool IsConditionMet(const DragonbonesVariantsNode::Condition& condition, const ObjectVariables& variables) {
-  const auto variable = variables.find(condition.name);
-  const bool matches = variable != variables.end() &&
-                       std::ranges::find(condition.values, variable->second) != condition.values.end();
-  return matches != condition.negative;
-}
-
-bool AreAllConditionsMet(const DragonbonesVariantsNode::Conditions& list, const ObjectVariables& variables) {
-  return std::ranges::all_of(list.conditions,
-                             [&](const auto& condition) { return IsConditionMet(condition, variables); });
-}
-
 /// Returns the name of the first entry whose conditions are met, or null.
 const std::string* FindMatchingName(const DragonbonesVariantsNode::Variants& variants,
                                     const ObjectVariables& variables) {
   for (const auto& [name, conditions] : variants)
-    if (AreAllConditionsMet(conditions, variables)) return &name;
+    if (conditions.Check(variables)) return &name;
   return nullptr;
 }
 
@@ -37,6 +25,18 @@ void DragonbonesVariantsNode::Register(NodeRegistry& registry) {
   registry.Add<Description>(typeName + "+Description", {.createNode = [](auto& description, auto&) {
                               return std::make_unique<DragonbonesVariantsNode>(description);
                             }});
+}
+
+bool DragonbonesVariantsNode::Condition::Check(const ObjectVariables& variables) const {
+  const auto variable = variables.find(name);
+  const bool matches =
+      variable != variables.end() && std::ranges::find(values, variable->second) != values.end();
+  return matches != negative;
+}
+
+bool DragonbonesVariantsNode::Conditions::Check(const ObjectVariables& variables) const {
+  return std::ranges::all_of(conditions,
+                             [&](const Condition& condition) { return condition.Check(variables); });
 }
 
 // Selects the look and the animation of a character, depending on variables that the story sets. Each slot (a

@@ -20,6 +20,8 @@ class DragonbonesVariantsNode : public Node {
     std::string name;
     std::vector<std::string> values;
 
+    bool Check(const ObjectVariables& variables) const;
+
     static constexpr auto Fields =
         Members(Field{"negative", &Condition::negative}, Field{"name", &Condition::name},
                 Field{"values", &Condition::values});
@@ -27,6 +29,9 @@ class DragonbonesVariantsNode : public Node {
 
   struct Conditions {
     std::vector<Condition> conditions;
+
+    /// Whether all conditions are met.
+    bool Check(const ObjectVariables& variables) const;
 
     static constexpr auto Fields = Members(Field{"conditions", &Conditions::conditions});
   };

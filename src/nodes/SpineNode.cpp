@@ -14,7 +14,7 @@ namespace {
 /// Maximum number of unused characters that stay in memory, in case a later state needs them again.
 constexpr int MaxCachedCharacters = 3;
 
-/// The track that `SpineNode::Play` and `SpineNode::Animate` use.
+/// The track that `SpineNode::Animate` uses.
 constexpr int MainTrack = 0;
 
 /// Returns the main track's entry for an animation that doesn't loop. Starts the animation, unless it is
@@ -87,22 +87,19 @@ void SpineNode::PlayAnimation(const std::string& name, int track, float speed, f
   Advance(0);  // show the change immediately
 }
 
-void SpineNode::Play(const std::string& name) {
-  if (name.empty()) return tracks.Clear();
-  const Skeletons::Animation* animation = character->model->FindAnimation(name);
-  if (!animation) return;
-  tracks.Play(MainTrack, *animation, /*isLooping=*/true);
-  Advance(0);  // show the change immediately
-}
-
-// Shows the pose of an animation at `progress`, from 0 to 1. An empty name stops all animations.
+// Plays an animation in a loop, or shows a single pose of it. An empty name stops all animations.
 void SpineNode::Animate(const std::string& name, float progress) {
   if (name.empty()) return tracks.Clear();
   const Skeletons::Animation* animation = character->model->FindAnimation(name);
   if (!animation) return;
-  Skeletons::TrackEntry& entry = FindOrPlay(tracks, *animation);
-  entry.timeScale = 0;  // pause the animation at this pose
-  entry.time = animation->duration * progress;
+  const bool playsFromStart = progress < 0;
+  if (playsFromStart) {
+    tracks.Play(MainTrack, *animation, /*isLooping=*/true);
+  } else {
+    Skeletons::TrackEntry& entry = FindOrPlay(tracks, *animation);
+    entry.timeScale = 0;  // pause the animation at this pose
+    entry.time = animation->duration * progress;
+  }
   Advance(0);  // show the change immediately
 }
 

@@ -38,9 +38,7 @@ class SpineNode : public Node {
   void PlayAnimation(const std::string& name, int track, float speed, float mixDuration, bool loop);
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
-  /// Plays an animation in a loop. An empty name stops all animations.
-  void Play(const std::string& animation) override;
-  /// Shows the pose of an animation at `progress`, from 0 to 1. An empty name stops all animations.
+  /// With `PlayFromStart`, plays the animation in a loop. An empty name stops all animations.
   void Animate(const std::string& animation, float progress) override;
   std::optional<Rect> GetBounds() const override;
   bool HitTest(Vec2 worldPosition) override;

@@ -1,5 +1,7 @@
 #include "nodes/VariantsNode.h"
 
+#include <algorithm>
+
 #include "scene/NodeFactories.h"
 
 namespace Plotvane::Scene2DNodes {
@@ -23,14 +25,12 @@ NodeDescriptions GetChildDescriptions(const VariantsNode::Description& descripti
 /// Returns false if the node must be created again.
 bool UpdateNode(const VariantsNode::Description& previous, const VariantsNode::Description& updated,
                 Node* node, const NodeFactories& factories) {
-  if (previous.name != updated.name || previous.values.size() != updated.values.size()) return false;
-  auto previousVariant = previous.values.begin();
-  for (const auto& [value, updatedChild] : updated.values) {
-    const auto& [previousValue, previousChild] = *previousVariant++;
-    if (value != previousValue) return false;
-    if (!factories.TryUpdateChild(previousChild, updatedChild, node)) return false;
-  }
-  return true;
+  const auto updateVariant = [&](const auto& previousVariant, const auto& updatedVariant) {
+    const auto& [previousValue, previousChild] = previousVariant;
+    const auto& [updatedValue, updatedChild] = updatedVariant;
+    return previousValue == updatedValue && factories.TryUpdateChild(previousChild, updatedChild, node);
+  };
+  return previous.name == updated.name && std::ranges::equal(previous.values, updated.values, updateVariant);
 }
 
 }  // namespace

@@ -225,11 +225,12 @@ struct BundleData {
   struct EffectSettings {
     enum class Kind : std::int32_t { Emitter = 2 };
 
-    /// If this is `Emitter`, the step starts the emitter `componentId`. Otherwise, the step does nothing.
+    /// If this is `Emitter`, the step starts the emitter `componentId`. Steps of any other type only wait for
+    /// their delay.
     Kind componentType{};
     /// The id of the emitter as a decimal number.
     std::string componentId;
-    /// The time from the start of the sequence to this step.
+    /// The step is due when this time and `Sequence::delay` have passed since the start of the sequence.
     float delay = 0;
     float rotationMin = 0, rotationMax = 0;
 

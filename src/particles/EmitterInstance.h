@@ -16,8 +16,6 @@ class EmitterInstance : public EffectInstance {
   void Update(float seconds, ParticleEffect&) override;
 
  private:
-  /// Emits the only burst of an emitter with almost no duration. Does nothing if it was already emitted.
-  void EmitSingleBurst(ParticleEffect&);
   void EmitDueBursts(ParticleEffect&);
   /// Creates the particles of one burst, and advances them by the time since the burst was due.
   void EmitBurst(float secondsSinceDue, ParticleEffect&);

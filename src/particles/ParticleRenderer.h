@@ -58,8 +58,6 @@ class MeshUpdateRenderer : public ParticleRenderer {
   void DrawParticles(Painter&, const Affine& effectToWorld, std::span<const Particle>) override;
 
  private:
-  void UpdateMesh(std::span<const Particle>);
-
   Mesh mesh;
 };
 

@@ -4,8 +4,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "particles/EmitterInstance.h"
-
 namespace Plotvane::Particles {
 namespace {
 
@@ -40,7 +38,7 @@ void SpawnShape::SetBurstSize(int particleCount) {
 
 /// Sets the position of a new particle within the emitter's shape, and its `rotation`, which determines the
 /// direction in which it starts to move.
-void SpawnShape::Place(Particle& particle, const EmitterInstance& emitter, Random& random) {
+void SpawnShape::Place(Particle& particle, const EffectInstance& emitter, Random& random) {
   particle.position = emitter.position;
   particle.rotation = emitter.rotation;
   switch (settings.type) {
@@ -54,7 +52,7 @@ void SpawnShape::Place(Particle& particle, const EmitterInstance& emitter, Rando
   }
 }
 
-void SpawnShape::PlaceInBox(Particle& particle, const EmitterInstance& emitter, Random& random) const {
+void SpawnShape::PlaceInBox(Particle& particle, const EffectInstance& emitter, Random& random) const {
   const BundleData::Params& box = settings.params;
   const float x = random.Between(-box.width / 2, box.width / 2);
   const float y = random.Between(-box.height / 2, box.height / 2);
@@ -63,7 +61,7 @@ void SpawnShape::PlaceInBox(Particle& particle, const EmitterInstance& emitter, 
   if (box.radial) particle.rotation += std::atan2(y, x);
 }
 
-void SpawnShape::PlaceInCircleOrRing(Particle& particle, const EmitterInstance& emitter, Random& random) {
+void SpawnShape::PlaceInCircleOrRing(Particle& particle, const EffectInstance& emitter, Random& random) {
   const float angle = emitter.rotation + ChooseDirectionInRadians(random);
   float distance = settings.params.radius;
   if (settings.type == BundleData::Shape::Circle)

@@ -6,8 +6,6 @@
 
 namespace Plotvane::Particles {
 
-class EmitterInstance;
-
 /// Chooses the initial position and direction of an emitter's particles.
 class SpawnShape {
  public:
@@ -15,11 +13,11 @@ class SpawnShape {
 
   /// Must be called before the first particle of a burst is placed.
   void SetBurstSize(int particleCount);
-  void Place(Particle&, const EmitterInstance& emitter, Random&);
+  void Place(Particle&, const EffectInstance& emitter, Random&);
 
  private:
-  void PlaceInBox(Particle&, const EmitterInstance& emitter, Random&) const;
-  void PlaceInCircleOrRing(Particle&, const EmitterInstance& emitter, Random&);
+  void PlaceInBox(Particle&, const EffectInstance& emitter, Random&) const;
+  void PlaceInCircleOrRing(Particle&, const EffectInstance& emitter, Random&);
   float ChooseDirectionInRadians(Random&);
 
   const BundleData::Core& settings;

@@ -34,12 +34,9 @@ struct LogReportRequest {
 
 using LogReportResponse = EmptyResponse;
 
-/// The value of the field "id" in a generic command.
-inline constexpr const char* GenericCommandCode = "011003";
-
-/// A command with arbitrary string fields.
+/// A command with arbitrary string fields. The field "id" is the command's code.
 struct GenericCommandRequest {
-  Dict<OptionalText> command = Pairs<OptionalText>{{"id", GenericCommandCode}};
+  Dict<OptionalText> command = Pairs<OptionalText>{{"id", "011003"}};
   static constexpr auto PositionalFields = Members(&GenericCommandRequest::command);
 };
 

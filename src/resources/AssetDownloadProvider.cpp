@@ -426,8 +426,6 @@ std::function<bool()> AssetDownloadProvider::CreateSpaceCheck(std::int64_t requi
   };
 }
 
-/// Downloads the files that aren't in the cache yet, if more than `minFreeDiskMb` megabytes of disk space
-/// remain free afterwards.
 void AssetDownloadProvider::Download(const std::vector<std::string>& paths, ProgressHandler onProgress,
                                      int minFreeDiskMb) {
   std::vector<MissingFile> missingFiles = FindMissingFiles(paths);

@@ -12,13 +12,6 @@ void CallAll(const std::vector<std::function<void()>>& callbacks) {
   for (const auto& callback : callbacks) callback();
 }
 
-/// Returns a function that calls `callback`, or does nothing if `token` has expired.
-std::function<void()> CallIfAlive(std::weak_ptr<const void> token, std::function<void()> callback) {
-  return [token = std::move(token), callback = std::move(callback)] {
-    if (!token.expired()) callback();
-  };
-}
-
 }  // namespace
 
 void LiveUpdate::Begin(NodeDescriptions descriptions, std::function<void()> onFinish) {
@@ -104,12 +97,14 @@ void LiveUpdate::LoadFilesAndRebuildObjects(std::vector<ObjectToRebuild> objects
   // objects that have been edited.
   CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(stateCommands, stateResources); });
 
-  // `finish` owns the pause lock, so the story stays paused until `finish` has run or is discarded.
-  const auto finish = [this, objectsToRebuild = std::move(objectsToRebuild),
-                       pauseLock = scene->services.engine.PauseClock()] { FinishUpdate(objectsToRebuild); };
-  // `finish` is called only if this token still exists. Resetting the token cancels the update.
+  // Resetting the token cancels the update.
   loadingToken = std::make_shared<char>();
-  stateResources->Load(CallIfAlive(loadingToken, finish));
+  // The callback owns the pause lock, so the story stays paused until the callback has run or is discarded.
+  stateResources->Load([this, objectsToRebuild = std::move(objectsToRebuild),
+                        token = std::weak_ptr(loadingToken),
+                        pauseLock = scene->services.engine.PauseClock()] {
+    if (!token.expired()) FinishUpdate(objectsToRebuild);
+  });
 }
 
 // Called when all files that the edited objects need are loaded.

@@ -51,8 +51,11 @@ class Node {
   virtual void ApplyLayerColor(const SceneLayer& /*tintedLayer*/, const Tint& /*combinedTint*/) {}
   /// Plays an animation from its start, at its normal speed. A `DragonbonesNode` only shows the first pose of
   /// an animation that doesn't loop.
-  virtual void Play(const std::string& /*animation*/) {}
-  /// Shows a single pose of an animation. `progress`: from 0 for its start to 1 for its end.
+  void Play(const std::string& animation) { Animate(animation, PlayFromStart); }
+  /// Pass this as the `progress` of `Animate` to play the animation instead of showing a single pose.
+  static constexpr float PlayFromStart = -1;
+  /// Shows a single pose of an animation. `progress`: from 0 for its start to 1 for its end, or
+  /// `PlayFromStart`.
   virtual void Animate(const std::string& /*animation*/, float /*progress*/) {}
   virtual void SetVariables(const ObjectVariables&) {}
   /// Returns the bounding box of the node's visible content in world coordinates. Returns no value if nothing

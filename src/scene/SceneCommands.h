@@ -40,9 +40,6 @@ class SceneCommands {
   void RegisterCameraCommands();
   static void AddAnimation(const std::shared_ptr<Commands::Scene2D::AnimateObject>& command,
                            CommandTimeline& timeline, const Context& context);
-  template <class CommandType>
-  static void AddObjectCreation(const std::shared_ptr<CommandType>& command, CommandTimeline& timeline,
-                                const Context& context);
 
   template <class CommandType, class CommandHandler>
   void RegisterCommandHandler(CommandHandler handler);
@@ -52,6 +49,8 @@ class SceneCommands {
   void RegisterInterpolatedEffect(Effect effect, int reapplyOrder = 0);
   template <class CommandType, class Effect>
   void RegisterContinuousEffect(Effect effect, int reapplyOrder);
+  template <class CommandType>
+  void RegisterObjectCreation(const char* idPrefix);
 
   std::shared_ptr<Scene> scene;
   CommandEffects effects;

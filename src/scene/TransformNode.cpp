@@ -121,10 +121,6 @@ void TransformNode::ApplyLayerColor(const SceneLayer& tintedLayer, const Tint& c
   }
 }
 
-void TransformNode::Play(const std::string& animation) {
-  for (const auto& child : children) child->Play(animation);
-}
-
 void TransformNode::Animate(const std::string& animation, float progress) {
   for (const auto& child : children) child->Animate(animation, progress);
 }

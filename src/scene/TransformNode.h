@@ -68,7 +68,6 @@ class TransformNode : public Node {
   virtual Affine LocalToWorld(const SceneLayer& layer) const;
 
   void ApplyLayerColor(const SceneLayer& tintedLayer, const Tint& combinedTint) override;
-  void Play(const std::string& animation) override;
   void Animate(const std::string& animation, float progress) override;
   void SetVariables(const ObjectVariables& variables) override;
   std::optional<Rect> GetBounds() const override;

@@ -185,7 +185,7 @@ void AnalyticsService::Flush() {
 
 // --- Attribution
 
-AnalyticsService::AppStoreName AnalyticsService::StoreName(const std::string& applicationId) {
+std::string AnalyticsService::StoreName(const std::string& applicationId) {
   constexpr int partsBeforeStore = 3;
   std::size_t start = 0;
   for (int part = 0; part < partsBeforeStore; ++part) {

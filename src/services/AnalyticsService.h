@@ -59,11 +59,10 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   void Remove(const std::vector<std::string>& recordIds) override;
   void DisableAnalytics() override { sendingEnabled = false; }
 
-  /// The name by which the attribution service knows an app store.
-  using AppStoreName = std::string;
-  /// Returns the name of the app store for which the application was built: the fourth part of the
-  /// application's id, such as "market" in "net.studio.game.market", or "googleplay" if there is none.
-  static AppStoreName StoreName(const std::string& applicationId);
+  /// Returns the attribution service's name for the app store for which the application was built: the fourth
+  /// part of the application's id, such as "market" in "net.studio.game.market", or "googleplay" if there is
+  /// none.
+  static std::string StoreName(const std::string& applicationId);
 
  private:
   using Queue = std::vector<std::shared_ptr<Data::AnalyticsData>>;

@@ -1,16 +1,8 @@
 #include "services/CrashReportMetadata.h"
 
-#include <array>
-
 #include "base/Utf.h"
 
 namespace Plotvane {
-
-void CrashReportMetadata::SetSuspend(SuspendState newState) {
-  // The code for each value of `SuspendState`.
-  constexpr std::array codes{"", "pn", "ps", "pe", "us"};
-  SetValue("suspend", codes.at(static_cast<std::size_t>(newState)));
-}
 
 void CrashReportMetadata::SetValue(const std::string& key, std::string_view value) {
   // Crash report services limit the length of values in UTF-16 code units.

@@ -7,11 +7,13 @@
 
 namespace Plotvane {
 
-/// The current step of pausing or resuming the application.
-enum class SuspendState { Running, PausedWithoutSave, Pausing, Paused, Resuming };
-
 // Short codes in crash reports, which show what the application was doing.
 
+/// Values of `SetSuspend`: the current step of pausing or resuming the application.
+namespace SuspendState {
+constexpr std::string_view Running = "", PausedWithoutSave = "pn", Pausing = "ps", Paused = "pe",
+                           Resuming = "us";
+}
 /// Values of `SetSignInState`: progress of the sign-in to the platform's game services. After a successful
 /// sign-in, the value is the beginning of the player's id instead.
 namespace SignInState {
@@ -34,7 +36,7 @@ class CrashReportMetadata {
   /// The player's id on the server.
   void SetUserId(std::string_view userId) { SetValue("userID", userId); }
   void SetScreen(std::string_view screenName) { SetValue("ui", screenName); }
-  void SetSuspend(SuspendState newState);
+  void SetSuspend(std::string_view suspendState) { SetValue("suspend", suspendState); }
   void SetAdNetwork(std::string_view networkName) { SetValue("ad", networkName); }
   void SetSignInState(std::string_view signInState) { SetValue("gpg", signInState); }
   void SetPushState(std::string_view pushMessagingState) { SetValue("push", pushMessagingState); }

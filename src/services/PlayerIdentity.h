@@ -19,15 +19,8 @@ class PlayerIdentity {
   PlayerIdentity(Settings& settings, const LocalFileStore& files, PlatformGameServices& gameServices,
                  std::string gameServicesId, CrashReportMetadata& crashData);
 
-  PlayerIdentity(const PlayerIdentity&) = delete;
-  PlayerIdentity& operator=(const PlayerIdentity&) = delete;
-
-  struct Credentials {
-    std::string userName, password;
-  };
-  const Credentials credentials;
-  /// Aliases for the user name and the password, named like the settings that store them.
-  const std::string &uuid = credentials.userName, &guid = credentials.password;
+  /// The user name and the password of the player's account, named like the settings that store them.
+  const std::string uuid, guid;
 
   /// Stores the credentials if they aren't stored yet. If that fails, returns false, and no account should be
   /// created: it would be lost when the program ends.

@@ -54,7 +54,6 @@ void ApplyDrawOrder(const std::vector<DrawOrder>& drawOrders, float time, Pose& 
 
 }  // namespace
 
-// Sets the animated values of a pose, such as the rotation of each bone, to those at `time`.
 void Animation::Apply(float time, const SkinAttachments& skinAttachments, Pose& pose) const {
   ApplyChannels(bones, time, pose.bones);
   ApplyChannels(slots, time, pose.slots);

@@ -80,8 +80,6 @@ Vec2 TransformDirection(const Affine& transform, Vec2 vector) {
   return {transform.a * vector.x + transform.c * vector.y, transform.b * vector.x + transform.d * vector.y};
 }
 
-// Removes the components that a bone doesn't inherit, such as the scale, from its parent's transform. Always
-// keeps the parent's position.
 Affine InheritedTransform(const Bone& bone, const Affine& parent) {
   Affine inherited = parent;
   if (bone.inheritMode == InheritMode::Nothing) inherited = {};

@@ -115,7 +115,6 @@ void SkeletonMesh::ComputeSlotVertices(const Skeleton& skeleton, const SlotPose&
   });
 }
 
-// Clips triangles to the current clipping polygon, and adds the result to the mesh.
 void SkeletonMesh::AddClippedTriangles(std::span<const std::uint16_t> triangles,
                                        const std::shared_ptr<const Page>& page, BlendMode blend) {
   clipper.Clip(slotVertices, triangles, [&](std::span<const Vertex> polygon) {

@@ -12,11 +12,9 @@ bool EqualIgnoringCase(const std::optional<std::string>& a, const std::optional<
 
 }  // namespace
 
-SaveData::Comparison SaveData::Compare(const SaveData& other) const {
-  const bool isSame =
-      EqualIgnoringCase(commandId, other.commandId) && EqualIgnoringCase(chapterId, other.chapterId) &&
-      EqualIgnoringCase(episodeId, other.episodeId) && EqualIgnoringCase(nickName, other.nickName);
-  return isSame ? Comparison::SameProgress : Comparison::DifferentProgress;
+bool SaveData::Compare(const SaveData& other) const {
+  return EqualIgnoringCase(commandId, other.commandId) && EqualIgnoringCase(chapterId, other.chapterId) &&
+         EqualIgnoringCase(episodeId, other.episodeId) && EqualIgnoringCase(nickName, other.nickName);
 }
 
 }  // namespace Plotvane

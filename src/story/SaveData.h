@@ -22,9 +22,8 @@ struct SaveData {
   /// The variables at the start of the chapter. Restarting the chapter restores them.
   std::map<std::string, std::string> variablesInit;
 
-  enum class Comparison { SameProgress, DifferentProgress };
-  /// Compares the positions and the nicknames. Ignores variables and letter case.
-  Comparison Compare(const SaveData& other) const;
+  /// Whether both saves have the same position and nickname. Ignores variables and letter case.
+  bool Compare(const SaveData& other) const;
   bool operator==(const SaveData&) const = default;
 
   static constexpr auto Fields =

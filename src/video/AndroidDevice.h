@@ -24,7 +24,7 @@ class JavaObject {
 /// implements it.
 class AndroidDevice {
  public:
-  using RenderCallback = void (*)(int argument);
+  using RenderEventCallback = void (*)(int argument);
 
   virtual ~AndroidDevice() = default;
 
@@ -34,7 +34,7 @@ class AndroidDevice {
 
   /// Calls `callback` with `argument` on the render thread, where it can use OpenGL ES. Callbacks run in the
   /// order of these calls.
-  virtual void RunOnRenderThread(RenderCallback callback, int argument) = 0;
+  virtual void RunOnRenderThread(RenderEventCallback callback, int argument) = 0;
 
   /// The functions of the library "nativevideoplayerblit", which copies one GL texture into another. They
   /// must be called on the render thread.

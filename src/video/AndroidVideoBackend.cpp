@@ -177,8 +177,6 @@ bool AndroidVideoBackend::IsPlayerReady() {
   return isPlayerReady;
 }
 
-/// Creates the texture that shows the video. Only the render thread can create GL textures, so this function
-/// asks it to do so. Does nothing if the player doesn't know the size of the video yet.
 void AndroidVideoBackend::CreateFrameTexture() {
   const int width = std::get<int>(javaPlayer->Call("getVideoWidth"));
   const int height = std::get<int>(javaPlayer->Call("getVideoHeight"));

@@ -15,8 +15,6 @@ bool IsMp4(const std::string& path) {
 
 }  // namespace
 
-/// Opens an MP4 file. If its extension isn't ".mp4", opens a copy with this extension, because the decoder
-/// also uses the extension to detect the format.
 bool EngineVideoBackend::LoadLocal(const std::string& path, bool loop) {
   if (!IsMp4(path)) return OpenTemporaryCopy(path, loop);
   Open(path, loop);
@@ -36,7 +34,6 @@ bool EngineVideoBackend::OpenTemporaryCopy(const std::string& path, bool loop) {
   return true;
 }
 
-/// Starts to download a video. It is opened when the download has finished, unless the backend was released.
 bool EngineVideoBackend::LoadUrl(const std::string& url, bool loop) {
   if (!dependencies.http || !IsMp4(url)) return false;
   isReady = false;

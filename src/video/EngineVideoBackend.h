@@ -27,8 +27,7 @@ class EngineVideoBackend : public NativeVideoPlayer::IBackend {
   void Release() override;
 
  private:
-  /// Copies the file to a temporary one with the extension ".mp4", and opens the copy. Returns false if the
-  /// file can't be copied.
+  /// Returns false if the file can't be copied.
   bool OpenTemporaryCopy(const std::string& path, bool loop);
   void OnDownloaded(const HttpResponse& response, bool loop);
   void Open(const std::filesystem::path& file, bool loop);

@@ -28,7 +28,6 @@ NativeVideoPlayer::~NativeVideoPlayer() {
   Release();
 }
 
-/// Loads a local file or a URL. Also calls `onLoaded` after an error, but not if the path is empty.
 bool NativeVideoPlayer::Load(const std::string& path, bool loop, std::function<void()> onLoaded) {
   Release();
   isLooping = loop;

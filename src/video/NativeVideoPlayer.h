@@ -55,7 +55,6 @@ class NativeVideoPlayer {
  private:
   friend class VideoPlayers;
 
-  /// Creates a backend and loads the video. Returns null if that fails.
   std::unique_ptr<IBackend> OpenBackend(const std::string& path, bool loop);
   bool LoadViaTemporaryFile(ByteView bytes, bool loop, std::function<void()> onLoaded);
   void StartLoading(std::unique_ptr<IBackend> newBackend, std::function<void()> onLoaded);

@@ -58,7 +58,6 @@ class VideoPlayers {
     int framesLeft = 3;
   };
 
-  /// Selects the type of backend that all players use on this device.
   void SelectBackend();
   Backend CreateSelectedBackend();
   /// Creates a backend of the selected type, or an `EngineVideoBackend` if that is forced.

@@ -27,6 +27,9 @@ class AppTest : public testing::Test, public ScreenDriver {
   /// Starts the application, or closes it and starts it again.
   void StartApp() { StartApp(server); }
   void StartApp(const DemoServer& demoServer);
+  /// At the first start: confirms the language, collects the bonus and chooses a season. Returns when the
+  /// player can enter a name.
+  void ChooseFirstSeason(const std::string& season);
   /// Starts a new installation and plays up to the first line of the story. The first log-in adds 5 rubies
   /// to `initialBalances`.
   void StartNewGame(const std::optional<PlayerBalances>& initialBalances = std::nullopt);

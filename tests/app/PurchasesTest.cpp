@@ -1,9 +1,14 @@
 // Purchases, rewards and the end of a chapter, with the real user interface and a server.
 
+#include <gmock/gmock.h>
+
 #include "AppFixture.h"
 
 namespace Plotvane {
 namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
 
 class PurchasesTest : public AppTest {
  protected:
@@ -49,7 +54,7 @@ TEST_F(PurchasesTest, ChargesOnceForRepeatedTapsOnPremiumOption) {
   ASSERT_TRUE(RunUntil([&] { return Item() == "glass"; }));
   WaitSeconds(1);
   EXPECT_EQ(server.CountInLog("080002"), 1);
-  EXPECT_EQ(server.FetchBalances().rubies, 18);
+  EXPECT_THAT(server.FetchBalances(), HasSubstr(" 18 rubies"));
   EXPECT_EQ(TextOf("rubyCount"), "18");
 }
 
@@ -69,7 +74,7 @@ TEST_F(PurchasesTest, UnlocksPremiumOptionOnceServerIsReachable) {
   BuyOption(Spyglass);
   TapOn("ok");  // closes the message that the outcome is unknown
   EXPECT_EQ(Item(), "");
-  EXPECT_EQ(server.FetchBalances().rubies, 0);
+  EXPECT_THAT(server.FetchBalances(), HasSubstr(" 0 rubies"));
   BuyOption(Spyglass);
   ASSERT_TRUE(RunUntil([&] { return Item() == "glass"; }));
   EXPECT_EQ(server.CountInLog("080002"), 1);
@@ -95,9 +100,7 @@ TEST_F(PurchasesTest, DoesNotChargeAgainForPaidChapterIfSaveUploadFailed) {
   EXPECT_EQ(TextOf("ticketCount"), "0");
   TapOn("continue");
   ASSERT_TRUE(RunUntil([&] { return IsReadingIn("1-2"); }));
-  const PlayerBalances balances = server.FetchBalances();
-  EXPECT_EQ(balances.tickets, 0);
-  EXPECT_EQ(balances.rubies, 22);
+  EXPECT_THAT(server.FetchBalances(), HasSubstr(" 0 tickets, 22 rubies"));
 }
 
 TEST_F(PurchasesTest, SeasonEndDialogOffersRestartResetAndSeasonSelection) {
@@ -116,7 +119,7 @@ TEST_F(PurchasesTest, SeasonEndDialogOffersRestartResetAndSeasonSelection) {
   server.InjectFault("api", "delay", "5000", 1, 1, 1);
   TapOn("restartChapter");
   TapOn("confirm");
-  ASSERT_TRUE(RunUntil([&] { return server.FetchBalances().tickets == 0; }));
+  ASSERT_TRUE(RunUntil([&] { return server.FetchBalances().find(" 0 tickets") != std::string::npos; }));
   StartApp();
   TapOn("restartChapter");
   TapOn("confirm");
@@ -152,7 +155,7 @@ TEST_F(PurchasesTest, GrantsVideoRewardOnce) {
   server.InjectFault("api", "lost");
   Tap({654, 1214});  // closes the ad
   ASSERT_TRUE(RunUntil([&] { return Find("Points earned: 50") != nullptr; }));
-  EXPECT_EQ(server.FetchBalances().points, 50);
+  EXPECT_THAT(server.FetchBalances(), HasSubstr("50 points"));
   EXPECT_EQ(TextOf("points"), "50");
   EXPECT_EQ(server.CountInLog("050018"), 1);
   TapOn("ok");
@@ -190,7 +193,7 @@ TEST_F(PurchasesTest, RequestsMissingShopProductsWhenShopOpens) {
   TapOn("exchangeTab");
   TapOn("100 pt");
   TapOn("ok");
-  EXPECT_EQ(server.FetchBalances().points, 0);
+  EXPECT_THAT(server.FetchBalances(), StartsWith("0 points"));
 }
 
 TEST_F(PurchasesTest, ShowsPrizeAndCurrentBalancesAfterMinigame) {

@@ -125,7 +125,7 @@ TEST(StageTest, PrefersNativeVideoPlayer) {
       calledMethods.push_back(method);
       return false;
     }
-    void RunOnRenderThread(RenderCallback, int) override {}
+    void RunOnRenderThread(RenderEventCallback, int) override {}
     const BlitFunctions& GetBlitFunctions() override { return blitFunctions; }
     BlitFunctions blitFunctions{};
     std::vector<std::string> calledMethods;

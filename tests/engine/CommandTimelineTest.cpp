@@ -222,7 +222,7 @@ TEST_F(CommandTimelineTest, ContinuesAfterCallbackThrows) {
 
 TEST_F(CommandTimelineTest, LoopsPartOfTimeline) {
   for (float time : {0.5f, 1.0f, 1.5f, 2.5f}) Event(std::to_string(time).substr(0, 3), time);
-  timeline.SetSpan({.startSeconds = 1, .endSeconds = 2, .loop = true});
+  timeline.SetSpan(1, 2, true);
   EXPECT_FLOAT_EQ(timeline.GetTime(), 0.999f);
   EXPECT_THAT(Fired(), ElementsAre("0.5", "1.0"));
   timeline.Tick(0.9f);

@@ -277,9 +277,8 @@ TEST_F(BinarySerializerTest, SkipsUnknownTypesAndMembersFromOtherVersions) {
       .AddNullValue();
   builder.AddText("\xFF");
 
-  const std::vector<Bytes> files = {builder.BuildInVersion1Format(), builder.Build(),
-                                    builder.Build(FileBuilder::Compression::Zlib),
-                                    builder.Build(FileBuilder::Compression::RawDeflate)};
+  const std::vector<Bytes> files = {builder.BuildInVersion1Format(), builder.Build(0), builder.Build(1),
+                                    builder.Build(2)};
   for (const Bytes& file : files) {
     const auto drama = Read<Drama::DramaData>(file);
     ASSERT_TRUE(drama);
@@ -473,15 +472,14 @@ TEST_F(BinarySerializerTest, LimitsMemoryAndNestingOfMaliciousFiles) {
   memoryLimit = 10'000'000;
   FileBuilder records = withoutTypesAndPool().BeginList(1'000'000);
   records.body.resize(records.body.size() + 1'000'000, 255);
-  expectFailure(records.Build(FileBuilder::Compression::Zlib), "too much data");
+  expectFailure(records.Build(1), "too much data");
   FileBuilder texts = FileBuilder().AddRawUint32(0).AddRawUint32(1).AddByte(0x80).AddByte(0x80).AddByte(0x40);
   texts.body.resize(texts.body.size() + (1 << 20), 'x');
   texts.BeginList(100);
   for (int i = 0; i < 100; ++i) texts.AddByte(251).AddByte(0);
-  EXPECT_FALSE(Read<std::vector<std::string>>(texts.Build(FileBuilder::Compression::Zlib)));
+  EXPECT_FALSE(Read<std::vector<std::string>>(texts.Build(1)));
   EXPECT_THAT(messages, ElementsAre("too much data"));
-  expectFailure(FileBuilder{Bytes(10'000'001)}.Build(FileBuilder::Compression::RawDeflate),
-                "unable to decompress data");
+  expectFailure(FileBuilder{Bytes(10'000'001)}.Build(2), "unable to decompress data");
 }
 
 }  // namespace

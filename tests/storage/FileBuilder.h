@@ -45,13 +45,12 @@ struct FileBuilder {
   FileBuilder& BeginMap(std::uint32_t entryCount) { return AddByte(253).AddRawUint32(entryCount); }
   FileBuilder& AddNullValue() { return AddByte(255); }
 
-  enum class Compression : std::uint8_t { None = 0, Zlib = 1, RawDeflate = 2 };
-
-  /// Returns the complete file. The length and the checksum in its header are wrong, but readers ignore them.
-  Bytes Build(Compression compression = Compression::None) const {
+  /// Returns the complete file. `compression`: 0 for none, 1 for zlib, 2 for raw deflate data. The length and
+  /// the checksum in the header are wrong, but readers ignore them.
+  Bytes Build(int compression = 0) const {
     Bytes file = {'T', 'B', 'S', 'D', 2, static_cast<std::uint8_t>(compression), 1, 2, 3, 4, 5, 6, 7, 8};
-    const DeflateFormat format = compression == Compression::Zlib ? DeflateFormat::Zlib : DeflateFormat::Raw;
-    const Bytes content = compression == Compression::None ? body : Deflate(body, format);
+    const DeflateFormat format = compression == 1 ? DeflateFormat::Zlib : DeflateFormat::Raw;
+    const Bytes content = compression ? Deflate(body, format) : body;
     file.insert(file.end(), content.begin(), content.end());
     return file;
   }

@@ -17,16 +17,15 @@ TEST(SaveData, CompareIgnoresCaseOfCommandIdAndNickname) {
   other.variables = {{"x", "1"}};
   other.commandId = "ab-1";
   other.nickName = "АННА";
-  EXPECT_EQ(save.Compare(other), SaveData::Comparison::SameProgress);
+  EXPECT_TRUE(save.Compare(other));
   other.commandId = std::nullopt;
-  EXPECT_EQ(save.Compare(other), SaveData::Comparison::DifferentProgress);
-  const SaveData emptyNickname{.nickName = "",
-                               .episodeId = {},
-                               .chapterId = {},
-                               .commandId = {},
-                               .variables = {},
-                               .variablesInit = {}};
-  EXPECT_EQ(SaveData{}.Compare(emptyNickname), SaveData::Comparison::DifferentProgress);
+  EXPECT_FALSE(save.Compare(other));
+  EXPECT_FALSE(SaveData{}.Compare(SaveData{.nickName = "",
+                                           .episodeId = {},
+                                           .chapterId = {},
+                                           .commandId = {},
+                                           .variables = {},
+                                           .variablesInit = {}}));
 }
 
 TEST(ObjectTransition, ConvertsLegacyTypes) {

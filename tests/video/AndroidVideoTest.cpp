@@ -76,7 +76,7 @@ struct FakeDevice : AndroidDevice {
   JavaValue CallStatic(const std::string& className, const std::string& method) override {
     return className == "com.Quorin.nativevideoplayer.NativeVideoPlayer" && method == "isAvailable";
   }
-  void RunOnRenderThread(RenderCallback callback, int id) override { events.emplace_back(callback, id); }
+  void RunOnRenderThread(RenderEventCallback callback, int id) override { events.emplace_back(callback, id); }
   const BlitFunctions& GetBlitFunctions() override {
     static const BlitFunctions blitFunctions{
         .NativeVideoPlayerBlit_Create = []() -> void* { return new TextureCopyPtr; },
@@ -95,7 +95,7 @@ struct FakeDevice : AndroidDevice {
   }
 
   std::vector<std::string> calls;
-  std::vector<std::pair<RenderCallback, int>> events;
+  std::vector<std::pair<RenderEventCallback, int>> events;
   bool isPlayerReady = false, failsToLoad = false;
   /// 0 while the player doesn't know the size yet. The height is half the width.
   int videoWidth = 0;

@@ -46,7 +46,6 @@ class Shader {
     std::string name;
   };
 
-  /// Appends a file and all files that it includes to the source code.
   void AddFileToSource(std::string name, const std::string& content, const FileReader& readIncludedFile);
   void AddIncludedFileToSource(const std::string& name, const FileReader& readIncludedFile);
   void ParseDeclaration(const std::string& line);

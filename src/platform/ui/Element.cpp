@@ -40,8 +40,7 @@ float SizeFromFraction(float fraction, float availableSize, float margins) {
 /// Returns the area of the nearest ancestor that clips the element, such as a scroll view. The area is in the
 /// coordinates of the element. Returns nothing if the element isn't clipped.
 std::optional<Rect> FindClippingArea(const Element& element) {
-  const Element* view = element.Parent();
-  while (view && !view->ClipsChildren()) view = view->Parent();
+  const Element* const view = element.FindClippingAncestor();
   if (!view) return std::nullopt;
   const auto fromCanvas = element.TransformToCanvas().Inverse();
   if (!fromCanvas) return std::nullopt;  // the element is scaled to zero
@@ -235,6 +234,12 @@ Canvas* Element::GetCanvas() const {
   const Element* element = this;
   while (element->parent) element = element->parent;
   return element->canvas;
+}
+
+Element* Element::FindClippingAncestor() const {
+  Element* view = parent;
+  while (view && !view->ClipsChildren()) view = view->parent;
+  return view;
 }
 
 void Element::InvalidateLayout() {

@@ -177,6 +177,8 @@ class Element : public std::enable_shared_from_this<Element> {
   virtual bool AcceptsDrag(Vec2 /*movement*/) const { return false; }
   /// Whether children are clipped to the element's bounds, for drawing and hit testing.
   virtual bool ClipsChildren() const { return false; }
+  /// Returns the nearest ancestor that clips its children, such as a scroll view, or null if there is none.
+  Element* FindClippingAncestor() const;
   virtual void OnPointer(const PointerEvent& /*event*/) {}
   virtual void OnText(std::string_view /*typedText*/) {}
   /// Called once per frame while the element has text focus, with the text that the input method (IME) is

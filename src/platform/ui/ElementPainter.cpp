@@ -135,10 +135,8 @@ void ElementPainter::DrawBackground(const Background& background, const Rect& ar
   const Color bottomFill = background.bottomFill.value_or(background.fill);
   if (background.fill.a > 0 || bottomFill.a > 0)
     DrawShape(area, {.radius = background.radius}, background.fill, bottomFill);
-  if (background.borderWidth > 0 && background.border.a > 0) {
-    const BoxShape shape{.radius = background.radius, .border = background.borderWidth};
-    DrawShape(area, shape, background.border, background.border);
-  }
+  if (background.borderWidth > 0 && background.border.a > 0)
+    DrawBoxOutline(area, background.border, background.radius, background.borderWidth);
 }
 
 void ElementPainter::FillBox(const Rect& area, const Color& color, float cornerRadius) {

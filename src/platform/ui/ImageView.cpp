@@ -61,7 +61,6 @@ void ImageView::PaintTexture(ElementPainter& painter) const {
   painter.DrawTexture(texture, area, uv, background.radius, color);
 }
 
-// Applies an attribute that is specific to images. Returns false for other attributes.
 bool ImageView::ReadTypeSpecificAttribute(const Attribute& attribute) {
   if (attribute.name == "picture") return Assign(texture, attribute.AsTexture());
   if (attribute.name == "color") return Assign(color, attribute.AsColor());

@@ -51,16 +51,10 @@ Element* FindFirst(const std::vector<Element*>& elements, const Condition& condi
   return found != elements.end() ? *found : nullptr;
 }
 
-Element* FindClippingAncestor(const Element& element) {
-  Element* view = element.Parent();
-  while (view && !view->ClipsChildren()) view = view->Parent();
-  return view;
-}
-
 /// The element's area, clipped by its ancestors.
 Rect VisibleCanvasArea(const Element& element) {
   Rect area = element.BoundsOnCanvas();
-  for (const Element* view = FindClippingAncestor(element); view; view = FindClippingAncestor(*view))
+  for (const Element* view = element.FindClippingAncestor(); view; view = view->FindClippingAncestor())
     area = area.Intersect(view->BoundsOnCanvas());
   return area;
 }
@@ -192,7 +186,7 @@ Element* FindBestCandidate(const std::vector<Candidate>& candidates, const Rect&
 /// Finds the control that an arrow key selects next. Prefers controls in the same scroll view, even if they
 /// have to be scrolled into view. Outside of the scroll view, only visible controls are candidates.
 Element* FindNeighbor(const std::vector<Element*>& controls, const Element& from, Vec2 direction) {
-  if (const Element* const view = FindClippingAncestor(from)) {
+  if (const Element* const view = from.FindClippingAncestor()) {
     std::vector<Candidate> inSameView;
     for (Element* control : controls) {
       if (control != &from && IsWithin(control, view))
@@ -224,7 +218,7 @@ bool ScrollByKey(Element& view, Vec2 direction) {
 
 /// Scrolls all views that contain the element, so that the element becomes visible.
 void ScrollIntoView(const Element& element) {
-  for (Element* view = FindClippingAncestor(element); view; view = FindClippingAncestor(*view)) {
+  for (Element* view = element.FindClippingAncestor(); view; view = view->FindClippingAncestor()) {
     const Rect visible = view->BoundsOnCanvas(), area = element.BoundsOnCanvas();
     const float hiddenBelow = visible.y + ScrollMargin - area.y;
     const float hiddenAbove = area.Top() + ScrollMargin - visible.Top();
@@ -438,8 +432,6 @@ void KeyboardNavigation::SelectReplacementFor(const Element& hiddenControl) {
   if (replacement) Select(replacement);
 }
 
-// Handles Space or Enter if no element has handled the key. Returns false if no overlay is open, so that the
-// key continues the story.
 bool KeyboardNavigation::HandleContinueKey() {
   const Scope scope = FindCurrentScope();
   if (!scope.overlay) {

@@ -97,7 +97,6 @@ void Toggle::PaintSwitch(ElementPainter& painter, Background trackStyle) const {
   painter.DrawBackground({.fill = knobColor, .radius = knobSize / 2, .shadow = KnobShadow}, knob);
 }
 
-// Applies an attribute that is specific to toggles. Returns false for other attributes.
 bool Toggle::ReadTypeSpecificAttribute(const Attribute& attribute) {
   if (attribute.name == "on") {
     isOn = attribute.AsBool();

@@ -132,23 +132,6 @@ void ReadSeparateFrames(const Json& timeline, float frameRate, BoneChannelWriter
   channelWriter.AddShear(rotations, [](const Json& data) { return Number(data, "skew"); });
 }
 
-/// Adds the channels of one slot to an animation.
-class SlotChannelWriter : public ChannelWriter<SlotPose> {
- public:
-  using ChannelWriter::ChannelWriter;
-
-  /// Animates the light and the dark color of the slot. `poses[i]` has the colors at `frames[i]`.
-  void AddColors(const std::vector<Frame>& frames, const std::vector<SlotPose>& poses) {
-    AddChannel(&SlotPose::r, frames, poses);
-    AddChannel(&SlotPose::g, frames, poses);
-    AddChannel(&SlotPose::b, frames, poses);
-    AddChannel(&SlotPose::a, frames, poses);
-    AddChannel(&SlotPose::darkR, frames, poses);
-    AddChannel(&SlotPose::darkG, frames, poses);
-    AddChannel(&SlotPose::darkB, frames, poses);
-  }
-};
-
 /// Returns the color of a frame. Some files call it "color", others "value". Returns null if the frame has no
 /// color: in format 5.0, a frame may change only the display.
 const Json* FindColor(const Json& frame) {
@@ -379,8 +362,11 @@ void ArmatureReader::ReadSlotDisplayFrames(const Json& frameList, const char* di
 void ArmatureReader::ReadColorFrames(const Json& frameList, int slot, Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(frameList, frameRate);
   if (std::ranges::none_of(frames, HasColor)) return;
-  SlotChannelWriter channelWriter(animation.slots, slot, skeleton.slots[slot].setupPose);
-  channelWriter.AddColors(frames, ReadValues(frames, ReadSlotPoseOfFrame));
+  const std::vector<SlotPose> colors = ReadValues(frames, ReadSlotPoseOfFrame);
+  ChannelWriter<SlotPose> channelWriter(animation.slots, slot, skeleton.slots[slot].setupPose);
+  for (const auto component : {&SlotPose::r, &SlotPose::g, &SlotPose::b, &SlotPose::a, &SlotPose::darkR,
+                               &SlotPose::darkG, &SlotPose::darkB})
+    channelWriter.AddChannel(component, frames, colors);
 }
 
 // Reads the keyframes of the constraints for inverse kinematics, which move an arm or leg so that its end

@@ -63,8 +63,6 @@ Armature::Armature(DataPtr newData, ModelPtr newModel)
 
 Armature::~Armature() = default;
 
-// Creates the armatures that a slot can show instead of an image, such as a face with its own animations.
-// Adds them to the slot's attachments.
 void Armature::AddNestedArmatures(const RetargetedSkin* skin, const DataPtr& source,
                                   const std::vector<Display>& slotDisplays, SlotAttachments& attachments) {
   for (std::size_t i = 0; i < slotDisplays.size(); ++i) {
@@ -73,8 +71,6 @@ void Armature::AddNestedArmatures(const RetargetedSkin* skin, const DataPtr& sou
   }
 }
 
-// Creates an armature that a slot shows instead of an image, and starts its default animation. Returns null
-// if the file doesn't contain it.
 Armature::NestedArmature* Armature::CreateNestedArmature(const RetargetedSkin* skin, const DataPtr& source,
                                                          const Display& display) {
   const ModelPtr nestedModel = source->File().Find(display.contentName);

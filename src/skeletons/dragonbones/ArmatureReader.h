@@ -74,7 +74,6 @@ class ArmatureReader {
   BindPose ReadBindPose(const Json& source) const;
   void ReadWeights(const Json& source, const std::vector<Vec2>& vertices, const BindPose& bindPose,
                    Shape& shape) const;
-  /// Reads the linked meshes of a slot, which reuse the mesh of another display with a different image.
   void ReadLinkedMeshes(const Json& displayList, int slot);
   /// Sets the mesh of a display. The display must belong to `slot`.
   void SetDisplayMesh(Display& display, int slot, const AttachmentPtr& mesh);

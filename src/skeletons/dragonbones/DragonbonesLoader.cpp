@@ -165,7 +165,6 @@ std::shared_ptr<ParsedFiles> ParsedFileCache::GetFiles(const ResourceProvider& p
   return files;
 }
 
-// Returns the path of an atlas's image: in the folder of the atlas, with the extension ".png".
 std::string DragonbonesLoader::ImagePath(const std::string& atlasPath, const std::string& imageName) {
   std::string path = FolderOf(atlasPath) + imageName;
   // Everything after the last dot counts as the extension, even if the dot is in the name of a folder.

@@ -32,8 +32,6 @@ Retargeter::Replacement Retargeter::FindReplacement(const Bone& bone, const Mode
   return {.newBone = parent.newBone, .toNewBone = parent.toNewBone * toParent};
 }
 
-// Copies an attachment (such as an image or mesh) of one skeleton, and attaches the copy to the bones of
-// another skeleton. `slotBone`: the bone of its new slot.
 AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int slotBone) const {
   const auto retargeted = std::make_shared<Attachment>(attachment);
   // Several bones can move a weighted mesh. Any other attachment moves only with the bone of its slot.

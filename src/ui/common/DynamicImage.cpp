@@ -13,7 +13,6 @@ void DynamicImage::BuiltInSource::LoadDataImplementation(const std::string& path
   onLoaded(file ? Files::Read(*file) : std::nullopt);
 }
 
-// Loads an image that ships with the program. Returns null if the file is missing or corrupt.
 TexturePtr DynamicImage::LoadTexture(Graphics& graphics, const std::string& path) {
   std::optional<Image> image;
   // Built-in files are read synchronously: the callback runs before `LoadDataAsByteView` returns.
@@ -30,7 +29,6 @@ void DynamicImage::OnVisibilityChanged(bool shown) {
   SetTexture(texture ? texture : graphics.BlackTexture());
 }
 
-// Reads an attribute that is specific to images. Returns false for all other attributes.
 bool DynamicImage::ReadTypeSpecificAttribute(const Ui::Attribute& attribute) {
   if (attribute.name == "path") {
     path = attribute.value;

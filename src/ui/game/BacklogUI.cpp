@@ -246,7 +246,6 @@ float BacklogUI::MaxTextWidth() const {
   return list->Bounds().width - ScrollBarWidth;
 }
 
-// Removes bold, italic, size and color tags from the text.
 std::string BacklogUI::StripStyleTags(std::string_view text) {
   std::string plain;
   const auto isTag = [&](std::size_t begin, std::size_t end) {

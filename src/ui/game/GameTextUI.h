@@ -57,7 +57,7 @@ class GameTextUI {
   void Update(float seconds);
   void AnimateTapToContinueIcon(float seconds);
   void UpdateTyping(float seconds);
-  std::string WrapForTextBox(const std::string& storyText);
+  std::string WrapForTextBox();
   void RewrapMessage();
   int JapaneseCharsPerLine(float lineWidth) const;
   void SetJapaneseCharWidth(float width);

@@ -92,8 +92,6 @@ void GameUIPresenter::UpdateTapToContinueIcon() {
   view.TextBox().SetReadyIcon(isStoryWaiting && !needsOtherInput);
 }
 
-// Handles the back key: closes the backlog, the topmost dialog or the price button of an option. If none of
-// them can be closed, turns off auto mode and returns false.
 bool GameUIPresenter::OnBack() {
   if (view.Backlog().IsVisible()) {
     HideBacklog();

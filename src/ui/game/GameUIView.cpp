@@ -3,13 +3,6 @@
 #include "ui/common/ScreenLayout.h"
 
 namespace Plotvane {
-namespace {
-
-// Names of elements in the layout.
-constexpr const char* ClickablesElement = "things";
-constexpr const char* TapBlockerElement = "afterGame";
-
-}  // namespace
 
 std::unique_ptr<GameUIView> GameUIView::Create(Ui::Canvas& canvas, LocalizedText& texts, std::string& error) {
   const auto root = LoadScreenLayout(canvas, texts, "game", error);
@@ -32,14 +25,14 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
     if (onBacklogButton) onBacklogButton();
   };
   layoutErrors += Ui::Binder(*this->root)
-                      .Bind(ClickablesElement, clickablesRoot)
+                      .Bind("things", clickablesRoot)
                       .Bind("textBox", textBoxRoot)
                       .Bind("quickTime", quickTimeRoot)
                       .Bind("questions", questionsRoot)
                       .Bind("backlog", backlogRoot)
                       .Bind("dialogs", dialogsRoot)
                       .Bind("tapEffect", tapEffect)
-                      .Bind(TapBlockerElement, tapBlocker)
+                      .Bind("afterGame", tapBlocker)
                       .OnClick("openBacklog", openBacklog)
                       .Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.

@@ -83,7 +83,7 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
 // Finds the elements for the two kinds of quick-time events in the layout.
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
   Ui::Binder binder(root);
-  BindPressCounter(binder);
+  BindCountGame(binder);
   BindRhythmGame(binder);
   layoutErrors += binder.Errors();
   if (!layoutErrors.empty()) return;  // The caller then discards this object.
@@ -94,7 +94,7 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(ro
 }
 
 // Finds the elements of the game in which the player has to tap a number of times before the time is up.
-void QuickTimeUI::BindPressCounter(Ui::Binder& binder) {
+void QuickTimeUI::BindCountGame(Ui::Binder& binder) {
   binder.Bind("countGame", countGameView)
       .Bind("countHint", countHint)
       .Bind("dial", dial)
@@ -135,7 +135,7 @@ void QuickTimeUI::Show(const QuickTimeGame& game, float downwardOffset) {
   countGameView->SetActive(std::holds_alternative<CountGame>(game));
   rhythmGameView->SetActive(std::holds_alternative<RhythmGame>(game));
   if (isNewGame) PrepareNewQuickTimeGame();
-  if (const auto* state = std::get_if<CountGame>(&game)) ShowPressCounter(*state);
+  if (const auto* state = std::get_if<CountGame>(&game)) ShowCountGame(*state);
   if (const auto* state = std::get_if<RhythmGame>(&game)) ShowRhythmGame(*state);
 }
 
@@ -147,7 +147,7 @@ void QuickTimeUI::PrepareNewQuickTimeGame() {
 }
 
 // Shows the state of the game in which the player has to tap a number of times before the time is up.
-void QuickTimeUI::ShowPressCounter(const CountGame& game) {
+void QuickTimeUI::ShowCountGame(const CountGame& game) {
   if (game.pressCount != shownPressCount) Flash(*countFlash);
   shownPressCount = game.pressCount;
   countText->SetText(std::to_string(game.pressCount));

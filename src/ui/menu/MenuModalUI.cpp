@@ -201,9 +201,8 @@ Task<bool> MenuModalUI::ShowNotEnoughTicket(std::string message) {
                              .backButton = "close"});
 }
 
-// Asks the player for a rating. Returns the number of stars, or 0 if the dialog was closed.
-Task<MenuModalUI::StarCount> MenuModalUI::ShowReview() {
-  const auto rating = std::make_shared<StarCount>(0);
+Task<int> MenuModalUI::ShowReview() {
+  const auto rating = std::make_shared<int>(0);
   Dialog dialog{.view = "ModalReview", .buttons = {"ok", "close"}, .backButton = "close"};
   dialog.prepareView = [rating](Ui::Element& view) {
     *rating = 0;

@@ -42,10 +42,8 @@ class MenuModalUI : public ModalUI {
 
   Task<bool> ShowNotEnoughRuby(std::string message);
   Task<bool> ShowNotEnoughTicket(std::string message);
-  /// The player's rating, from 1 to 5 stars, or 0 if the player hasn't sent a rating.
-  using StarCount = int;
-  /// Asks the player to rate the story.
-  Task<StarCount> ShowReview();
+  /// Asks the player to rate the story. Returns the number of stars, from 1 to 5, or 0 without a rating.
+  Task<int> ShowReview();
   /// Shows an ad. Returns true if the player chooses to open its link.
   Task<bool> ShowAd(TexturePtr picture);
 

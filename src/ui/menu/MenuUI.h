@@ -92,8 +92,6 @@ class MenuUI {
   void Open(Screen screen, bool hasBackButton, bool closable);
   void HideScreens();
   void UpdateHeader();
-  void ShowBalancesForShopTab(ShopUI::Tab tab);
-  void ShowBalancesOutsideShop();
   /// Returns to the main menu if the screen was opened from there, otherwise to the story.
   void GoBack();
   void HandleBackKey();

@@ -2,14 +2,12 @@
 
 #include <algorithm>
 
+#include "platform/ui/ImageView.h"
 #include "platform/ui/Layout.h"
 #include "ui/common/NonBreakingText.h"
 
 namespace Plotvane {
 namespace {
-
-/// The layout's name for the currency icon next to a price.
-constexpr const char* CurrencyIconElement = "paidWith";
 
 TexturePtr TextureAt(const Ui::Element& icons, std::size_t index) {
   return dynamic_cast<const Ui::ImageView&>(*icons.Children()[index]).GetTexture();
@@ -106,15 +104,12 @@ void ShopUI::FillTile(Ui::Element& tile, const Product& product) {
   tile.Find<Ui::Text>("amount")->SetText("× " + std::to_string(product.amount));
   tile.Find<Ui::Text>("price")->SetText(NonBreakingText::Apply(product.priceText));
   // The tile of the hot deal has no currency icon: hot deals are always sold for real money.
-  if (auto* const icon = tile.Find<Ui::ImageView>(CurrencyIconElement))
-    SetCurrencyIcon(*icon, product.currency);
+  if (auto* const currencyIcon = tile.Find<Ui::ImageView>("paidWith")) {
+    currencyIcon->SetActive(product.currency.has_value());
+    if (product.currency)
+      currencyIcon->SetTexture(TextureAt(*currencyIcons, static_cast<std::size_t>(*product.currency)));
+  }
   dynamic_cast<Ui::Button&>(tile).onClick = product.onClick;
-}
-
-// Hides the icon if the product is sold for real money.
-void ShopUI::SetCurrencyIcon(Ui::ImageView& icon, std::optional<Currency> currency) {
-  icon.SetActive(currency.has_value());
-  if (currency) icon.SetTexture(TextureAt(*currencyIcons, static_cast<std::size_t>(*currency)));
 }
 
 }  // namespace Plotvane

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "platform/graphics/Texture.h"
-#include "platform/ui/ImageView.h"
 #include "platform/ui/ScrollView.h"
 #include "platform/ui/Text.h"
 #include "platform/ui/Toggle.h"
@@ -54,7 +53,6 @@ class ShopUI {
  private:
   void UpdateProducts();
   void FillTile(Ui::Element& tile, const Product& product);
-  void SetCurrencyIcon(Ui::ImageView& icon, std::optional<Currency> currency);
   TexturePtr FindIcon(const Product& product) const;
 
   std::optional<std::vector<Product>> products;

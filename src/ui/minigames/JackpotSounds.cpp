@@ -57,7 +57,6 @@ void JackpotSounds::StopAll() {
   effectSource.Stop();
 }
 
-// Turns the music and the sound effects on or off, and stores the player's choice in the settings.
 void JackpotSounds::SetEnabled(bool enabled) {
   isEnabled = enabled;
   if (isEnabled) {

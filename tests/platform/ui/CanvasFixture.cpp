@@ -67,9 +67,9 @@ Vec2 CanvasTest::CenterPixel(const Element& element) const {
   return element.TransformToCanvas().Apply(element.Bounds().Center()) * canvas->PixelsPerUnit();
 }
 
-InputResult CanvasTest::PressBack() {
+bool CanvasTest::PressBack() {
   input.backPressed = true;
-  return RunFrame();
+  return RunFrame().isBackConsumed;
 }
 
 InputResult CanvasTest::PressSpace() {

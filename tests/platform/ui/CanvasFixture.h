@@ -36,7 +36,8 @@ class CanvasTest : public testing::Test {
   void Tap(const Element& element) { Tap(CenterPixel(element)); }
   Vec2 CenterPixel(const Element& element) const;
 
-  InputResult PressBack();
+  /// Returns whether a back handler handled the key.
+  bool PressBack();
   InputResult PressSpace();
   InputResult PressKey(EditKey key);
   void Type(std::string text);

@@ -75,12 +75,12 @@ TEST_F(InputTest, BackKeyCallsHandlersFromTopUntilOneHandlesIt) {
       return std::string_view(name) == "menu";
     });
   }
-  EXPECT_TRUE(PressBack().isBackConsumed);
+  EXPECT_TRUE(PressBack());
   EXPECT_THAT(called, ElementsAre("dialog", "menu"));
   root.Find("menu")->SetActive(false);
-  EXPECT_FALSE(PressBack().isBackConsumed) << "the handler of a hidden element isn't called";
+  EXPECT_FALSE(PressBack()) << "the handler of a hidden element isn't called";
   root.Find("dialog")->Remove();
-  EXPECT_FALSE(PressBack().isBackConsumed);
+  EXPECT_FALSE(PressBack());
   EXPECT_THAT(called, ElementsAre("dialog", "menu", "dialog"));
 }
 
