@@ -354,7 +354,7 @@ Task<Result<GameService::NewSave>> GameService::StartChapter(SaveData save) {
 // attempt is free.
 Task<Result<GameService::NewSave>> GameService::StartPaidChapter(std::string paymentId, SaveData save) {
   const Result<NewSave> started = co_await StartChapter(std::move(save));
-  if (started) payments.MarkPaidChapterAsStarted(paymentId);
+  if (started) payments.MarkPaidChapterAsStarted(paymentId, saveVersions.SavePath());
   co_return started;
 }
 

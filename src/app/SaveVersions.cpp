@@ -66,12 +66,15 @@ bool SaveVersions::IsLocalSaveNewest(const std::optional<Records::ProgressRecord
 void SaveVersions::WriteToFile() const {
   if (path.empty()) return;
   // If the save itself couldn't be written, for example because the disk is full, don't store its version
-  // either: the old save on the disk would look up to date. With `savePath` as the required file,
-  // `WriteAsync` fails in this case.
-  const auto savePath = std::filesystem::path(path).replace_filename(LocalSaveStore::FileName);
+  // either: the old save on the disk would look up to date. With the save as the required file, `WriteAsync`
+  // fails in this case.
   files.WriteAsync(
       path, BinarySerializer(types).Serialize(record),
-      [] { Log::Warning("Unable to store the version of the last uploaded save"); }, savePath);
+      [] { Log::Warning("Unable to store the version of the last uploaded save"); }, SavePath());
+}
+
+std::string SaveVersions::SavePath() const {
+  return std::filesystem::path(path).replace_filename(LocalSaveStore::FileName);
 }
 
 }  // namespace Plotvane

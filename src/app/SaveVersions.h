@@ -44,6 +44,8 @@ class SaveVersions {
   void SetLastSyncedSave(const Records::ProgressRecord& serverSave);
   /// Writes the versions to the file asynchronously.
   void WriteToFile() const;
+  /// Returns the path of the local save that these versions belong to.
+  std::string SavePath() const;
 
   /// Whether the server's save is the last one that this device sent or received.
   bool IsLastSyncedSave(const Records::ProgressRecord& serverSave) const;

@@ -123,9 +123,12 @@ void Audio::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
 }
 
 void Audio::UpdateModule(CommandTimeline&, float /*seconds*/) {
+  // Stop the loops of the previous state, unless the new state has played them again by now.
+  ambient.ApplyPendingStop();
+  music.ApplyPendingStop();
   // Use the frame time instead of the story's clock: fades continue while the clock is stopped.
-  ambient.Update(engine.CurrentInput().seconds);
-  music.Update(engine.CurrentInput().seconds);
+  ambient.UpdateFade(engine.CurrentInput().seconds);
+  music.UpdateFade(engine.CurrentInput().seconds);
 }
 
 void Audio::ApplyPlaybackSettings(const PlaybackSettings& settings) {
@@ -210,15 +213,17 @@ void Audio::FadingChannel::OnStateStart() {
   isStopPending = isPlaying;
 }
 
-void Audio::FadingChannel::Update(float seconds) {
-  if (isStopPending) {
-    // The new state hasn't played the clip again. Keep the clip in the channel: if the story plays it later,
-    // it continues at its previous volume instead of fading in.
-    source.Stop();
-    isPlaying = false;
-    isStopPending = false;
-  }
+// Stops the clip, but keeps it in the channel: if the story plays it again later, it continues at its
+// previous volume instead of fading in.
+void Audio::FadingChannel::ApplyPendingStop() {
+  if (!isStopPending) return;
+  source.Stop();
+  isPlaying = false;
+  isStopPending = false;
+}
 
+// Advances the fade-in or fade-out by one frame.
+void Audio::FadingChannel::UpdateFade(float seconds) {
   if (fade == Fade::Out && volume <= 0) OnFadeOutFinished();  // may start to fade in the next clip
   if (fade == Fade::In && volume >= 1) StopFade();
 

@@ -39,11 +39,14 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     /// previous one continues and returns to full volume.
     void Play(AudioClip::Pointer clip, float fadeSeconds);
     void Stop(float fadeSeconds);
-    /// Must be called when a state of the story starts. The next `Update` then stops the clip, unless the new
-    /// state has played it again. If the clip is already fading out to silence, the fade continues instead.
+    /// Must be called when a state of the story starts. The next `ApplyPendingStop` then stops the clip,
+    /// unless the new state has played it again. If the clip is already fading out to silence, the fade
+    /// continues instead.
     void OnStateStart();
-    /// Must be called once per frame with the elapsed time, after the story's commands have run.
-    void Update(float seconds);
+    /// Must be called once per frame, after the story's commands have run.
+    void ApplyPendingStop();
+    /// Must be called once per frame with the elapsed time.
+    void UpdateFade(float seconds);
     void SetPaused(bool paused) { source.SetPaused(paused); }
     /// Returns an empty string if the channel has no clip.
     std::string ClipName() const;

@@ -103,6 +103,36 @@ TEST_F(PurchasesTest, DoesNotChargeAgainForPaidChapterIfSaveUploadFailed) {
   EXPECT_THAT(server.FetchBalances(), HasSubstr(" 0 tickets, 22 rubies"));
 }
 
+TEST_F(PurchasesTest, DoesNotChargeAgainForRestartIfDiskWasFull) {
+  BeginAt("1-1.ebb", {.points = 0, .tickets = 3, .rubies = 0});
+  PlayToChapterEnd();
+  TapOn("continue");
+  ASSERT_TRUE(RunUntil([&] { return IsReadingIn("1-2"); }));
+  GetStage().storyPlayer.engine.Jump("1-2.meet");
+  PlayUntil([&] { return Find("ModalReview") != nullptr; });
+  TapOn("close");
+  WaitSeconds(3);
+
+  // The folder blocks writing the save. Smaller files can still be written, as on a nearly full disk.
+  const auto blockingFolder = device / "data/usrdata/English/save.data.tmp";
+  std::filesystem::create_directory(blockingFolder);
+  TapOn("restartChapter");
+  TapOn("confirm");
+  TapOn("ok");  // closes the message that the disk is full
+  ASSERT_TRUE(RunUntil([&] { return IsReadingIn("1-2"); }));
+  EXPECT_THAT(server.FetchBalances(), HasSubstr(" 1 tickets"));
+  app->Shutdown();
+  app.reset();
+
+  // The player returns to the old position, and must not pay for the same restart again.
+  std::filesystem::remove(blockingFolder);
+  StartApp();
+  TapOn("restartChapter");
+  TapOn("confirm");
+  ASSERT_TRUE(RunUntil([&] { return IsReadingIn("1-2"); }));
+  EXPECT_THAT(server.FetchBalances(), HasSubstr(" 1 tickets"));
+}
+
 TEST_F(PurchasesTest, SeasonEndDialogOffersRestartResetAndSeasonSelection) {
   BeginAt("1-1.ebb", {.points = 0, .tickets = 2, .rubies = 0});
   PlayToChapterEnd();
