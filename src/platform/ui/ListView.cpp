@@ -38,7 +38,8 @@ void ListView::CreateRowContainer() {
 // Creates only enough row elements to fill the view. They are reused for other items as the list scrolls.
 void ListView::CreateMissingRows(float viewHeight) {
   const float rowHeight = RowHeight();
-  const auto rowCount = static_cast<std::size_t>(std::max(0.0f, viewHeight) / rowHeight) + SpareRows;
+  const float visibleRows = std::clamp(viewHeight / rowHeight, 0.0f, static_cast<float>(itemCount));
+  const auto rowCount = static_cast<std::size_t>(visibleRows) + SpareRows;
   // The content is as tall as all items together, although only the visible ones have a row element.
   Content()->SetHeight(Length::Units(static_cast<float>(itemCount) * rowHeight));
   for (std::size_t rowIndex = itemOfRow.size(); rowIndex < rowCount; ++rowIndex) {

@@ -154,6 +154,7 @@ TEST_F(InputTest, ListReusesRowsWhileScrolling) {
 
   list.Rebuild(3, {});
   RunFrame();
+  EXPECT_LE(list.Content()->Children().size(), 6U) << "a tall list needs no rows without items";
   EXPECT_EQ(list.MaxOffset(), 0);
   EXPECT_EQ(list.Offset(), 0);
 }
