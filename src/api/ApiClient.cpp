@@ -171,7 +171,7 @@ Task<> ApiClient::SendErrorReportAndIgnoreResult(std::string failedRequest, std:
   co_await SendErrorReport(std::move(failedRequest), std::move(error));
 }
 
-// --- Requests. The server expects specific headers for some of them, and most numbers as decimal text.
+// --- Requests. The server expects specific headers for some of them, and most numbers as decimal strings.
 
 /// Logs the player in and requests all data that the application needs when it starts.
 Task<Result<LoginResponse>> ApiClient::Login(OptionalText accountId, std::string packageName,

@@ -158,7 +158,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
   Result<std::vector<LocalProduct>> GetLocalProducts() const;
   /// Buys a premium option in the story.
   Task<Result<PremiumOptionPurchase>> RequestLocalPurchase(std::string premiumOptionId, int count);
-  ShopLists GetShopProducts() const;
+  ShopCatalog GetShopProducts() const;
   /// Fetches the lists for `GetShopProducts`. Only needed if the log-in response lacked them.
   Task<Result<>> DownloadShopProducts();
   /// Exchanges one currency for another. `offerId`: see `ExchangeOffer::id`.

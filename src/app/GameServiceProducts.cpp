@@ -97,8 +97,8 @@ Task<Result<GameService::PremiumOptionPurchase>> GameService::RequestLocalPurcha
 // --- The shop
 
 // Returns the products that the shop sells for money, and its offers to exchange currencies.
-GameService::ShopLists GameService::GetShopProducts() const {
-  ShopLists lists;
+GameService::ShopCatalog GameService::GetShopProducts() const {
+  ShopCatalog lists;
   if (shopProducts) {
     lists.products.emplace();
     for (const Records::ShopProduct& product : *shopProducts)

@@ -132,7 +132,7 @@ struct GameServiceRecords {
   };
 
   /// What the shop offers. A list has no value if the server hasn't sent it.
-  struct ShopLists {
+  struct ShopCatalog {
     std::optional<std::vector<ShopProduct>> products;
     std::optional<std::vector<ExchangeOffer>> offers;
   };

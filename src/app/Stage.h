@@ -50,8 +50,8 @@ class Stage {
                                        const Options& options, std::string& error);
   ~Stage();
 
-  /// Sets the story's language, such as "ja" or "日本語". It determines the folder of the backlog, and how
-  /// lines of text are broken.
+  /// Sets the story's language, such as "ja" or "日本語". It determines the folder in which the backlog is
+  /// stored, and the rules for line breaks.
   void SetStoryLanguage(const std::string& language);
 
   /// Advances everything by one frame. The story's clock is stopped while the story is loading.

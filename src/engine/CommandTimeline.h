@@ -94,8 +94,8 @@ class CommandTimeline {
   /// Limits playback to a part of the current segment. `loop`: whether to repeat the part.
   void SetSpan(float startSeconds, float endSeconds, bool loop);
   void SetSpeed(float factor) { speed = factor; }
-  /// Fast-forwards to the end of the current segment or, after `SetSpan`, of the selected part. Returns false
-  /// if the clock was already there.
+  /// Fast-forwards to the end of the current segment or, after `SetSpan`, to the end of that span. Returns
+  /// false if the clock was already there.
   bool FinishSpan();
   /// Plays the entries of all segments, and moves the clock to the end of the last one.
   void SeekToEnd();

@@ -116,8 +116,8 @@ void Content::ShowText(const UI::Text& text) {
 
   const bool appearsLetterByLetter = HasTypingEffect(text);
   if (!appearsLetterByLetter) uiHost->CompleteTyping();
-  // If a variable in the text changes in this frame, `OnVariablesChanged` shows the updated text. It must
-  // then appear letter by letter, too.
+  // Remember that typing has started in this frame. If a variable changes in the same frame,
+  // `OnVariablesChanged` replaces the text, and the new one must appear letter by letter, too.
   hasJustStartedTyping = appearsLetterByLetter;
 }
 

@@ -85,8 +85,8 @@ void BoneDragging::DragOrSwingBack(Bone& bone, float seconds, std::span<const Po
     bone.pointerId.reset();
     return SimulateSpring(bone, seconds);
   }
-  // While the character has no width, for example in the middle of a flip, pointers have no position relative
-  // to it. The bone then stays where it is.
+  // The pointer has no position in the character's coordinates while the character's width is zero, for
+  // example in the middle of a flip. The bone then stays where it is.
   if (pointer->position) Drag(bone, *pointer->position, armature);
 }
 

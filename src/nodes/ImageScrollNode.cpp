@@ -64,7 +64,8 @@ ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& descript
       speed{description.speedx, description.speedy},
       scale{ClampScale(description.scalex), ClampScale(description.scaley)},
       usesScrollingShader(NeedsScrollingShader(description)) {
-  SetTint(Tint());  // sets the color of the materials to that of the description
+  // `ImageNode` only stores the color of the description. Apply it to the materials.
+  SetTint(Tint());
   if (!usesScrollingShader) {
     // `Update` scrolls the texture by moving this area.
     textureArea = {0, 0, scale.x, scale.y};

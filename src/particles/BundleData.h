@@ -74,7 +74,7 @@ struct BundleData {
     /// The duration of an animation frame, not a speed. All particles of a running emitter have the same
     /// frame duration.
     float animationSpeedMin = 0, animationSpeedMax = 0;
-    /// Added to the pivot of the frame in the atlas.
+    /// Offset from the pivot that the atlas defines for the frame, as a fraction of the frame's size.
     float anchorX = 0, anchorY = 0;
     bool loop = false;
 

@@ -34,7 +34,7 @@ template <class T>
 void Write(Writer& out, const T& value);
 
 template <class T>
-void WritePairs(Writer& out, const Pairs<T>& pairs) {
+void WriteMap(Writer& out, const Pairs<T>& pairs) {
   out.BeginMap(pairs.size());
   for (const auto& [key, value] : pairs) {
     out.WriteText(key);
@@ -45,7 +45,7 @@ void WritePairs(Writer& out, const Pairs<T>& pairs) {
 /// Writes a record as a map from the names of its fields to their values. A command, which tells the server
 /// what to do, also has an entry with its code.
 template <KeyedRecord R>
-void WriteKeyedRecord(Writer& out, const R& record) {
+void WriteRecordAsMap(Writer& out, const R& record) {
   const std::size_t codeEntries = IsCommand<R> ? 1 : 0;
   out.BeginMap(codeEntries + CountMembers<R>());
   if constexpr (IsCommand<R>) {
@@ -76,12 +76,12 @@ void Write(Writer& out, const T& value) {
       out.WriteNil();
     }
   } else if constexpr (IsPairs<T>) {
-    WritePairs(out, value);
+    WriteMap(out, value);
   } else if constexpr (ArrayRecord<T>) {
     out.BeginArray(CountMembers<T>());
     ForEachMember<T>([&](auto member) { Write(out, value.*member); });
   } else if constexpr (KeyedRecord<T>) {
-    WriteKeyedRecord(out, value);
+    WriteRecordAsMap(out, value);
   } else {
     out.BeginArray(value.size());
     for (const auto& element : value) Write(out, element);
@@ -103,7 +103,7 @@ void ClearOptionalMembers(R& record) {
 }
 
 template <class T>
-void ReadPairs(Reader& in, Pairs<T>& pairs) {
+void ReadMap(Reader& in, Pairs<T>& pairs) {
   std::unordered_set<std::string> keys;
   const std::size_t count = in.ReadMapSize();
   for (std::size_t i = 0; i < count; ++i) {
@@ -176,7 +176,7 @@ void Read(Reader& in, T& value) {
     value.reset();
     if (!in.TryReadNil()) Read(in, value.emplace());
   } else if constexpr (IsPairs<T>) {
-    ReadPairs(in, value);
+    ReadMap(in, value);
   } else if constexpr (ArrayRecord<T>) {
     ReadArrayRecord(in, value);
   } else if constexpr (KeyedRecord<T>) {

@@ -23,7 +23,7 @@ AreaByLayer EverythingVisible() {
 /// The possible placements of an object or of the camera during a state.
 struct Path {
   /// The initial placement, and the target of each command that moves the object or the camera. During a
-  /// movement, the object or the camera can be anywhere between two of them.
+  /// movement, the object or the camera is anywhere between two consecutive placements.
   std::vector<Placement> placements{{}};
   /// Whether some placements are known only when the state is played.
   bool isUnpredictable = false;

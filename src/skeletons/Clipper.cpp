@@ -40,8 +40,8 @@ Triangle TriangleAt(const std::vector<Vec2>& polygon, std::size_t corner) {
   return {PointAt(polygon, corner + polygon.size() - 1), polygon[corner], PointAt(polygon, corner + 1)};
 }
 
-/// Whether the triangle at this corner lies inside the polygon and contains no other corner of it. Such an
-/// "ear" can be cut off.
+/// Whether the corner is an ear of the polygon: the triangle at this corner lies inside the polygon and
+/// contains no other corner of it. Ear clipping triangulates a polygon by removing one ear after the other.
 bool IsEar(const std::vector<Vec2>& polygon, std::size_t corner) {
   const auto [a, b, c] = TriangleAt(polygon, corner);
   if (Orientation(a, b, c) <= 0) return false;
@@ -54,8 +54,8 @@ bool IsEar(const std::vector<Vec2>& polygon, std::size_t corner) {
   return true;
 }
 
-/// Finds a corner that can be cut off (see `IsEar`). If there is none, returns the last corner. That happens
-/// if edges of the polygon cross.
+/// Finds an ear of the polygon. If there is none, because the polygon intersects itself, returns the last
+/// corner.
 std::size_t FindEar(const std::vector<Vec2>& polygon) {
   std::size_t corner = 0;
   while (corner + 1 < polygon.size() && !IsEar(polygon, corner)) ++corner;

@@ -54,8 +54,8 @@ std::unique_ptr<NativeVideoPlayer::IBackend> NativeVideoPlayer::OpenBackend(cons
   return nullptr;
 }
 
-/// Loads a video from memory, through a temporary file if the backend can only read files. Also calls
-/// `onLoaded` after an error.
+/// Loads a video from memory, through a temporary file if the backend can only read files. Calls
+/// `onLoaded` even if loading fails.
 bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()> onLoaded) {
   Release();
   isLooping = loop;

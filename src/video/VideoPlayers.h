@@ -38,7 +38,7 @@ class VideoPlayers {
   /// that are loaded afterwards.
   void ForceEngineBackend(bool force) { forceEngine = force; }
 
-  /// Sets a factor for the volume of all videos.
+  /// Sets the master volume. Each video's own volume is multiplied by it.
   void SetGlobalVolume(float volume);
   float GlobalVolume() const { return globalVolume; }
 

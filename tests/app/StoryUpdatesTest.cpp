@@ -313,7 +313,7 @@ TEST_F(StoryUpdatesTest, ChargesNoTicketIfNewStoryVersionIsIncomplete) {
   EXPECT_EQ(Tickets(), tickets - 1);
 }
 
-TEST_F(StoryUpdatesTest, DownloadsMissingImageWithNextChapter) {
+TEST_F(StoryUpdatesTest, RetriesMissingImageWhenDownloadingNextChapter) {
   const std::string image = Hash("pictures/rock.webp");
   Remove(story.package / image);
   StartCoveStory();

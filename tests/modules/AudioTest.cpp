@@ -218,7 +218,7 @@ TEST_F(AudioTest, StoryJumpSkipsVoicesAndEffectsButStartsMusic) {
   ExpectVolume(Song, 1, FrameCount(), 1);
 }
 
-TEST_F(AudioTest, StopsMusicThatNextStateDoesNotContinue) {
+TEST_F(AudioTest, StopsMusicThatNextStateDoesNotPlay) {
   const auto jumpTo = [](float time, const std::string& state) {
     auto jump = MakeCommand<Commands::Jump>(time);
     jump->nextID = state;

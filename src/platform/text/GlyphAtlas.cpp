@@ -7,7 +7,8 @@ namespace Plotvane {
 
 namespace {
 
-/// Width and height of the texture in texels. The initial size is enough for small windows.
+/// Width and height of the texture with the glyphs, in texels. The initial size is enough for small windows,
+/// which use small glyphs.
 constexpr int InitialTextureSize = 1024, MaxTextureSize = 2048;
 /// Empty pixels between glyphs. Without them, texture filtering would blend neighboring glyphs.
 constexpr int Gap = 1;

@@ -141,7 +141,7 @@ std::optional<Color> ParseColor(std::string_view text) {
   return std::nullopt;
 }
 
-// Separates a text such as "A <b>word</b>" into the plain text and its spans, the parts with their styles.
+// Parses markup such as "A <b>word</b>" into plain text and styled spans.
 MarkedText ParseMarkup(std::string_view text) {
   MarkedText marked;
   marked.plain.reserve(text.size());

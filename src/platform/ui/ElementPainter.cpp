@@ -185,11 +185,11 @@ const Material& ElementPainter::MaterialForBox(const Rect& area, const BoxShape&
 
 // --- Drawing texts
 
-// Draws a text. If `glow` isn't transparent, each letter has a soft glow of that color.
+// Draws text. If `glow` isn't transparent, each letter has a soft glow of that color.
 void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin,
                               const Color& color, bool bold, const Color& glow) {
   if (!atlas) return;
-  // Long texts use a faster shader variant. Short ones share a draw call with other elements.
+  // Long text uses a faster shader variant. Short text shares a draw call with other elements.
   const bool isLong = layout.glyphs.size() > MaxGlyphsOfShortText;
   const Material& textMaterial = isLong ? materials.glyphs : materials.general;
   const TextToDraw textToDraw{layout, text, origin, color, bold, glow, textMaterial};

@@ -57,8 +57,8 @@ void ListView::Arrange(const Rect& newBounds) {
   ScrollView::Arrange(newBounds);
 }
 
-// Shows the items at the current scroll position. Recycles the row elements: moves them there, and binds
-// those that show another item than before.
+// Shows the items at the current scroll position. Reuses the row elements: moves them to the visible
+// positions, and binds those whose item has changed.
 void ListView::BindVisibleRows() {
   const std::size_t rowCount = itemOfRow.size();
   if (rowCount == 0) return;

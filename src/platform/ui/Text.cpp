@@ -157,7 +157,7 @@ void Text::Paint(ElementPainter& painter) const {
   PaintChildren(painter);
 }
 
-// Applies an attribute that is specific to texts. Returns false for other attributes.
+// Applies an attribute that is specific to text elements. Returns false for other attributes.
 bool Text::ReadTypeSpecificAttribute(const Attribute& attribute) {
   const std::string_view key = attribute.name;
   if (key == "text") {

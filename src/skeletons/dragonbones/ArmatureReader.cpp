@@ -379,8 +379,8 @@ BindPose ArmatureReader::ReadBindPose(const Json& source) const {
   return bindPose;
 }
 
-// Reads which bones move each vertex. "weights" has the number of bones of the first vertex, the index and
-// the weight of each of them, and then the same for the other vertices.
+// Reads the skinning weights: which bones move each vertex. For each vertex, "weights" contains the number of
+// bones, followed by the index and the weight of each bone.
 //
 // Example: [2, 5, 0.75, 6, 0.25, 1, 5, 1]. Two bones move the first vertex: bone 5 with a weight of 0.75 and
 // bone 6 with 0.25. Only bone 5 moves the second vertex.

@@ -5,7 +5,7 @@
 #include "story/Command.h"
 #include "story/Easing.h"
 
-/// Transitions from the previous state's image to the scene of the new state.
+/// Transitions from a snapshot of the previous state's scene to the scene of the new state.
 namespace Plotvane::Commands::SceneTransition {
 
 struct TransitionCommand : Command {

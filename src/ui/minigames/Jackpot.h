@@ -147,7 +147,7 @@ class Jackpot : public IMinigameScreen {
   /// Total time for which the game has been open, in seconds. Drives the pulsing controls and the blinking
   /// lamps.
   float time = 0;
-  /// The main animation: fading in and out, a win or a loss.
+  /// Plays the current main animation: the fade-in, the fade-out, a win or a loss.
   CommandTimeline timeline;
   CommandTimeline leverTimeline;
 };

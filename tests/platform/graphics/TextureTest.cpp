@@ -142,7 +142,7 @@ TEST_F(TextureTest, UpdateRegionChangesOnlySpecifiedRegion) {
   EXPECT_THAT(log.messages, testing::SizeIs(1)) << "the region is outside the texture";
 }
 
-TEST_F(TextureTest, UsesMipmapsOfImageWhenDownscaling) {
+TEST_F(TextureTest, UsesImageMipmapsWhenDownscaling) {
   // The full size is red, the smaller mip level is blue.
   Image image{.format = PixelFormat::RGB8, .width = 2, .height = 2, .mipLevels = 2};
   for (int i = 0; i < 4; ++i) image.pixels.insert(image.pixels.end(), {255, 0, 0});

@@ -101,7 +101,7 @@ Task<> FailInNextFrame(Scheduler& scheduler) {
   throw std::runtime_error("no story");
 }
 
-TEST(Scheduler, LogsUncaughtExceptionOfTask) {
+TEST(Scheduler, LogsUncaughtExceptionFromTask) {
   Scheduler scheduler;
   LogRecorder log;
   scheduler.Start(FailInNextFrame(scheduler));

@@ -207,7 +207,7 @@ TEST_F(MenuUITest, LongSeasonListDoesNotCoverElementsAbove) {
   }
 }
 
-TEST_F(MenuUITest, CountsDownToNextVideoAndTicket) {
+TEST_F(MenuUITest, ShowsTimeUntilNextVideoAdAndTicket) {
   int videoRequests = 0;
   menu->VideoAdButton().onClick = [&] { ++videoRequests; };
   menu->VideoAdButton().SetVisible(true);
