@@ -85,7 +85,7 @@ std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() co
 }
 
 // Returns the URL of the page that lists the publisher's other applications. Returns nothing if there is no
-// such page in the current language: its URL is one of the translated texts.
+// such page in the current language. The URL is stored with the translations.
 std::optional<std::string> GameService::GetOtherAppsUrl() const {
   const char* const textKey = IsStoryForMaleAudience() ? "APP_LIST_MALE_URL" : "APP_LIST_FEMALE_URL";
   if (!texts || !texts->data.contains(textKey)) return {};

@@ -24,7 +24,7 @@ Task<Result<std::optional<SaveData>>> GameService::ConvertSaveData(Records::Prog
 // nothing if the save's chapter isn't in the story.
 Task<Result<std::optional<SaveData>>> GameService::ConvertLegacySave(Records::ProgressRecord record,
                                                                      OptionalText nickname) {
-  const auto position = story.FindChapterByRecordedNumber(record);
+  const auto position = story.FindChapterByNumber(record);
   if (!position) co_return std::nullopt;
   const StoryPackage::Chapter& chapter = story.ChapterAt(*position);
   SaveData save{.nickName = nickname, .episodeId = story.EpisodeAt(*position).id, .chapterId = chapter.id};
@@ -54,7 +54,7 @@ std::optional<SaveData> GameService::ReadSaveIfInCurrentFormat(const Records::Pr
 std::optional<StoryPackage::ChapterPosition> GameService::FindSavedChapter(
     const SaveData& save, const Records::ProgressRecord& record) const {
   const auto chapterById = story.FindChapter(save.chapterId);
-  const auto chapterByNumber = story.FindChapterByRecordedNumber(record);
+  const auto chapterByNumber = story.FindChapterByNumber(record);
   // If the chapter was removed, use the episode's last one: the player shouldn't have to start over.
   if (!chapterById && !chapterByNumber) return story.FindFinalChapterOfEpisode(record);
   if (!chapterById) return chapterByNumber;

@@ -69,7 +69,7 @@ std::size_t StoryPackage::FindEpisodeIndex(const Records::ProgressRecord& record
   return static_cast<std::size_t>(record.story_id) - 1;
 }
 
-std::optional<StoryPackage::ChapterPosition> StoryPackage::FindChapterByRecordedNumber(
+std::optional<StoryPackage::ChapterPosition> StoryPackage::FindChapterByNumber(
     const Records::ProgressRecord& record) const {
   const auto last = FindFinalChapterOfEpisode(record);
   // `chapter_id` is the chapter's number, counted from 1.

@@ -50,7 +50,7 @@ struct StoryPackage {
   const Chapter& ChapterAt(const ChapterPosition& position) const;
   /// Finds a chapter by the episode and the chapter number in a save from the server. After an update of the
   /// story, this can be a different chapter from the saved one.
-  std::optional<ChapterPosition> FindChapterByRecordedNumber(const Records::ProgressRecord& record) const;
+  std::optional<ChapterPosition> FindChapterByNumber(const Records::ProgressRecord& record) const;
   /// Returns the last chapter of the record's episode. Returns nothing if the story no longer has that
   /// episode.
   std::optional<ChapterPosition> FindFinalChapterOfEpisode(const Records::ProgressRecord& record) const;

@@ -78,9 +78,9 @@ void Audio::RegisterLoopCommands() {
   effects.RegisterEffect<StopBGM>(Always, [this](const StopBGM& command) { music.Stop(command.fadeTime); });
 }
 
-// Registers the commands that play and stop sound effects and voices. If the story jumps back within a
-// state (a section of the chapter), the commands before the target run again. The policy `OncePerState` keeps
-// their sounds from playing a second time.
+// Registers the commands that play and stop sound effects and voices. A jump back
+// within a state (a section of the chapter) runs all commands before the target again, to restore the scene.
+// `OncePerState` keeps their sounds from playing a second time.
 void Audio::RegisterSoundCommands() {
   using namespace Commands::Audio;
   using enum CommandEffects::RunPolicy;

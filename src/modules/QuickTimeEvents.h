@@ -27,7 +27,7 @@ class QuickTimeEvents : public Engine::Module {
   void StartQuickTimeEvent(const GameCommand& command, QuickTimeGame game);
   template <class Game>
   void UpdateQuickTimeEvent(Game& game, float seconds, bool wasJustPressed);
-  /// Ends the current game and jumps to the command that its outcome leads to.
+  /// Ends the current quick-time event, and jumps to the command for success or failure.
   void FinishQuickTimeEvent(bool hasSucceeded);
 
   Engine& engine;

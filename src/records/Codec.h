@@ -117,7 +117,7 @@ void ReadMap(Reader& in, Pairs<T>& pairs) {
 /// Reads a record that is stored as an array. The array may be shorter or longer than the record: the server
 /// may have added or removed members.
 template <ArrayRecord R>
-void ReadArrayRecord(Reader& in, R& record) {
+void ReadRecordFromArray(Reader& in, R& record) {
   ClearOptionalMembers(record);
   std::size_t elementsLeft = in.ReadArraySize();
   ForEachMember<R>([&](auto member) {
@@ -178,7 +178,7 @@ void Read(Reader& in, T& value) {
   } else if constexpr (IsPairs<T>) {
     ReadMap(in, value);
   } else if constexpr (ArrayRecord<T>) {
-    ReadArrayRecord(in, value);
+    ReadRecordFromArray(in, value);
   } else if constexpr (KeyedRecord<T>) {
     ReadKeyedRecord(in, value);
   } else {

@@ -30,6 +30,7 @@ Scene2D::Scene2D(const SceneServices& services, NodeFactories factories)
       sceneCommands(scene),
       liveUpdate(scene, sceneCommands) {}
 
+// Draws the scene to an intermediate image if necessary, and then to the target.
 void Scene2D::RenderTo(const RenderTargetPtr& target) {
   const auto draw = [this](Painter& painter) {
     painter.Clear({0, 0, 0, 1});

@@ -233,7 +233,7 @@ void SceneCommands::RegisterContinuousEffect(Effect effect, int reapplyOrder) {
 // Registers a type of command that creates an object of its own. The object's id contains the id of the
 // command, so that later commands can remove the object.
 template <class CommandType>
-void SceneCommands::RegisterCreateCommand(const char* idPrefix) {
+void SceneCommands::RegisterCreateObjectCommand(const char* idPrefix) {
   const auto addEvent = [idPrefix](const std::shared_ptr<CommandType>& command, CommandTimeline& timeline,
                                    const Context& context) {
     // Choose the object's id now, not when the event fires. During a replay, the event can fire again: with
@@ -258,8 +258,8 @@ SceneCommands::SceneCommands(std::shared_ptr<Scene> scene) : scene(std::move(sce
   RegisterObjectCommands();
   RegisterObjectAnimationCommands();
   RegisterCameraCommands();
-  RegisterCreateCommand<Particles>("particle_");
-  RegisterCreateCommand<Video>("video_");
+  RegisterCreateObjectCommand<Particles>("particle_");
+  RegisterCreateObjectCommand<Video>("video_");
 }
 
 struct SceneCommands::ObjectEffects {
@@ -374,7 +374,7 @@ void SceneCommands::RegisterCameraCommands() {
   RegisterInterpolatedEffect<CameraColor>(changeColor);
 }
 
-// --- Objects of a state
+// --- Finding the objects that a state adds
 
 namespace {
 

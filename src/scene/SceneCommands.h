@@ -50,7 +50,7 @@ class SceneCommands {
   template <class CommandType, class Effect>
   void RegisterContinuousEffect(Effect effect, int reapplyOrder);
   template <class CommandType>
-  void RegisterCreateCommand(const char* idPrefix);
+  void RegisterCreateObjectCommand(const char* idPrefix);
 
   std::shared_ptr<Scene> scene;
   CommandEffects effects;

@@ -324,16 +324,15 @@ void ArmatureReader::ReadBoneFrames(const Json& source, Animation& animation) {
 
 // Reads the animations of the slots: the display (such as an image) that each slot shows, and its color.
 void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
-  // `constantDisplays` has a list for each animation: the displays that don't change while it plays.
-  // `ReadSlotDisplayFrames` fills the new list.
-  armature->constantDisplays.emplace_back();
+  // The displays that don't change while this animation plays.
+  std::vector<SlotDisplay>& constantDisplays = armature->constantDisplays.emplace_back();
   for (const Json& timeline : List(source, "slot")) {
     const int slot = FindIndex(Text(timeline, "name"), slotByName);
     if (slot < 0) continue;
     // Format 5.0 stores the display and the color in the same frames, format 5.5 in separate ones.
     const Json& combinedFrames = List(timeline, "frame");
-    ReadSlotDisplayFrames(combinedFrames, "displayIndex", slot, animation);
-    ReadSlotDisplayFrames(List(timeline, "displayFrame"), "value", slot, animation);
+    ReadSlotDisplayFrames(combinedFrames, "displayIndex", slot, animation, constantDisplays);
+    ReadSlotDisplayFrames(List(timeline, "displayFrame"), "value", slot, animation, constantDisplays);
     ReadColorFrames(combinedFrames, slot, animation);
     ReadColorFrames(List(timeline, "colorFrame"), slot, animation);
   }
@@ -342,7 +341,7 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation) {
 // Reads the keyframes that switch a slot between its displays, for example between two images.
 // `displayIndexKey`: the JSON key of the display's index.
 void ArmatureReader::ReadSlotDisplayFrames(const Json& frameList, const char* displayIndexKey, int slot,
-                                           Animation& animation) {
+                                           Animation& animation, std::vector<SlotDisplay>& constantDisplays) {
   const std::vector<Frame> frames = ReadFrames(frameList, frameRate);
   if (frames.empty()) return;
   const std::vector<int> displays =
@@ -351,7 +350,6 @@ void ArmatureReader::ReadSlotDisplayFrames(const Json& frameList, const char* di
       std::ranges::all_of(displays, [&](int display) { return display == displays.front(); });
   if (isConstant) {
     // This display is set once when the animation starts, so that `Armature::SetDisplay` can override it.
-    std::vector<SlotDisplay>& constantDisplays = armature->constantDisplays.back();
     constantDisplays.push_back({slot, displays.front()});
   } else {
     animation.attachments.push_back(MakeDisplayChannel(slot, frames, displays));

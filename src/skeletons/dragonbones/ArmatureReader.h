@@ -84,7 +84,7 @@ class ArmatureReader {
   void ReadBoneFrames(const Json& source, Animation& animation);
   void ReadSlotFrames(const Json& source, Animation& animation);
   void ReadSlotDisplayFrames(const Json& frameList, const char* displayIndexKey, int slot,
-                             Animation& animation);
+                             Animation& animation, std::vector<SlotDisplay>& constantDisplays);
   void ReadColorFrames(const Json& frameList, int slot, Animation& animation);
   void ReadIkFrames(const Json& source, Animation& animation);
   void ReadDeformFrames(const Json& source, Animation& animation);
