@@ -116,8 +116,8 @@ void GameService::ApplyLoginResponse(const Records::LoginResponse& response) {
 
   if (onLoggedIn) onLoggedIn(status.userId);
   saveVersions.LoadFromFile(*language, status.userId);
-  // If the response to the last payment was lost, the new balances can show whether it was processed. Ignore
-  // the tickets of the log-in bonus, which are included in the balances.
+  // If the response to the last payment was lost, the new balances can show whether it was processed. They
+  // already include the tickets of the log-in bonus, which would hide that a ticket was deducted.
   payments.ResolvePendingPaymentFromLoginBalances(/*bonusTicketsToIgnore=*/bonus.tickets);
 }
 

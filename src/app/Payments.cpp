@@ -226,7 +226,8 @@ Task<Result<int>> Payments::SendRewardRequestWithRetries(RequestSender sendReque
 
 // --- Storage
 
-// Reads the payments for chapters that hadn't started yet when the application ended.
+// Restores the payments from the previous run: those for chapters that the player has paid for, but that
+// hadn't started before the application ended.
 void Payments::LoadPaymentsForChapterStarts() {
   const auto bytes = environment.files.Read(FileName);
   if (!bytes) return;

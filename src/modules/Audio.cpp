@@ -78,9 +78,9 @@ void Audio::RegisterLoopCommands() {
   effects.RegisterEffect<StopBGM>(Always, [this](const StopBGM& command) { music.Stop(command.fadeTime); });
 }
 
-// Registers the commands that play and stop sound effects and voices. A jump back
-// within a state (a section of the chapter) runs all commands before the target again, to restore the scene.
-// `OncePerState` keeps their sounds from playing a second time.
+// Registers the commands that play and stop sound effects and voices. When the story jumps back within a
+// state (a section of the chapter), it reruns all commands up to the target, to restore the scene.
+// `OncePerState` prevents the sounds from being played again.
 void Audio::RegisterSoundCommands() {
   using namespace Commands::Audio;
   using enum CommandEffects::RunPolicy;

@@ -23,8 +23,8 @@ void CountGame::Update(float seconds, bool wasJustPressed) {
   timeLeft -= seconds;
 }
 
-// Creates a rhythm game from a story command. The command has its own names: `frames` are the images of the
-// notes, and `markX` and `markImg` are the position and the image of the hit zone.
+// Creates a rhythm game from a story command. Some of its fields have other names than here: `frames` are the
+// images of the notes, and `markX` and `markImg` are the position and the image of the hit zone.
 RhythmGame::RhythmGame(const RhythmCommand& newCommand, IResources& resources)
     : trackWidth(PositiveOr(newCommand.width, DefaultTrackWidth)),
       trackHeight(PositiveOr(newCommand.height, DefaultTrackHeight)),

@@ -349,7 +349,8 @@ void ArmatureReader::ReadSlotDisplayFrames(const Json& frameList, const char* di
   const bool isConstant =
       std::ranges::all_of(displays, [&](int display) { return display == displays.front(); });
   if (isConstant) {
-    // This display is set once when the animation starts, so that `Armature::SetDisplay` can override it.
+    // Set this display only once, when the animation starts. A channel would set it in every frame, and undo
+    // `Armature::SetDisplay`.
     constantDisplays.push_back({slot, displays.front()});
   } else {
     animation.attachments.push_back(MakeDisplayChannel(slot, frames, displays));
